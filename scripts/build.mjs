@@ -1,0 +1,85 @@
+// Builds what is stale: node scripts/build.mjs [main] [preload] [ui] [sim] [--force]
+import fs from 'node:fs'
+import { builtinModules } from 'node:module'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+
+export const root = path.join(import.meta.dirname, '..')
+
+/** Programs that ship beside their JavaScript stay packages of their own. */
+const packages = ['koffi', 'pdf-to-printer']
+const external = ['electron', 'original-fs', /^node:/, ...builtinModules, ...packages]
+
+const scripts = (outDir, inputs) => async () => {
+  const { rolldown } = await import('rolldown')
+  await Promise.all(
+    Object.entries(inputs).map(async ([name, input]) => {
+      const bundle = await rolldown({ input: path.join(root, input), platform: 'node', external })
+      await bundle.write({
+        file: path.join(root, outDir, `${name}.cjs`),
+        format: 'cjs',
+        sourcemap: true,
+      })
+      await bundle.close()
+    }),
+  )
+}
+
+const targets = {
+  main: {
+    sources: ['src'],
+    build: scripts('out/main', { index: 'src/index.ts' }),
+  },
+  preload: {
+    sources: ['src/preload', 'src/shared'],
+    build: scripts('out/preload', { main: 'src/preload/main.ts', manual: 'src/preload/manual.ts' }),
+  },
+  ui: {
+    sources: ['ui', 'src/shared', 'src/i18n', 'src/preload', 'deployment.json'],
+    build: async () => {
+      const { build } = await import('vite')
+      await build({ configFile: path.join(root, 'ui/vite.config.ts'), logLevel: 'warn' })
+    },
+  },
+  sim: {
+    sources: ['sim'],
+    build: scripts('out/sim', { electron: 'sim/desktop/index.ts', cloud: 'sim/cloud/main.ts' }),
+  },
+}
+
+function newest(file) {
+  const info = fs.statSync(file, { throwIfNoEntry: false })
+  if (!info) return 0
+  if (!info.isDirectory()) return info.mtimeMs
+  const inside = fs.readdirSync(file).map((name) => newest(path.join(file, name)))
+  return Math.max(info.mtimeMs, ...inside)
+}
+
+const common = ['package-lock.json', 'scripts/build.mjs']
+
+/** Builds the named targets, or all of them, when a source is newer than the last build. */
+export async function build(names = Object.keys(targets), { force = false } = {}) {
+  const stale = names.filter((name) => {
+    const built = newest(path.join(root, 'out', `${name}.built`))
+    const sources = [...targets[name].sources, ...common].map((file) => path.join(root, file))
+    return force || Math.max(...sources.map(newest)) > built
+  })
+  await Promise.all(
+    stale.map(async (name) => {
+      const started = new Date()
+      await targets[name].build()
+      // Stamped with the start: a source saved during the build is built again.
+      const stamp = path.join(root, 'out', `${name}.built`)
+      fs.writeFileSync(stamp, '')
+      fs.utimesSync(stamp, started, started)
+    }),
+  )
+  return stale
+}
+
+if (import.meta.url === pathToFileURL(process.argv[1]).href) {
+  const words = process.argv.slice(2)
+  const names = words.filter((word) => !word.startsWith('--'))
+  const done = await build(names.length ? names : undefined, { force: words.includes('--force') })
+  console.log(done.length ? `built ${done.join(', ')}` : 'everything is built')
+}

@@ -1,0 +1,33 @@
+/**
+ * Gives a class methods that are written in several files, one group a concern.
+ *
+ * ```ts
+ * // gate.ts: a group. Every method declares its result type, else the types turn in a circle.
+ * export const gate = {
+ *   _canPrint(this: Handler, printer: string): boolean {
+ *     return !this.isPaused
+ *   },
+ * }
+ *
+ * // handler.ts: the class
+ * export class Handler {
+ *   isPaused = true
+ * }
+ * type GateGroup = typeof gate
+ * export interface Handler extends GateGroup {}
+ * attachMethods(Handler, gate)
+ * ```
+ */
+export function attachMethods(
+  target: { readonly name: string; readonly prototype: object },
+  ...groups: object[]
+) {
+  for (const group of groups) {
+    for (const [name, method] of Object.entries(Object.getOwnPropertyDescriptors(group))) {
+      if (Object.hasOwn(target.prototype, name)) {
+        throw new Error(`${target.name} already has a method ${name}`)
+      }
+      Object.defineProperty(target.prototype, name, { ...method, enumerable: false })
+    }
+  }
+}

@@ -1,0 +1,46 @@
+import { readPackagedJson } from './packaged-files'
+
+/** The addresses of one environment; all are bases without a trailing slash. */
+export interface EnvironmentAddresses {
+  /** the business API */
+  api: string
+  storeApi: string
+  /** the merchants' store sites */
+  storeSite: string
+  /** the order server's socket; its path is `/ws` */
+  orderServer: string
+}
+
+/** Everything that differs from one operator of the service to the next. */
+export interface Deployment {
+  environments: { prod: EnvironmentAddresses; test: EnvironmentAddresses }
+  /** the release platform: scheme, host and optional port */
+  releasePlatform: string
+  /** the page may reach every sub-domain of these: test, production, second production */
+  serviceDomains: [string, string, string]
+  /** hosts that open stores: production, second production, test */
+  storeOpeningHosts: [string, string, string]
+  texts: {
+    initialStorePassword: string
+    contactPhone: string
+    contactEmail: string
+    contactPerson: string
+    company: string
+    address: string
+  }
+}
+
+const FILE = 'deployment.json'
+
+let deployment: Deployment | undefined
+
+/** The deployment of this run, from `deployment.json`; read once. */
+export function getDeployment(): Deployment {
+  if (!deployment) {
+    const found = readPackagedJson(FILE) as Deployment | undefined
+    if (!found?.environments)
+      throw new Error(`${FILE} is missing or damaged: reinstall the program`)
+    deployment = found
+  }
+  return deployment
+}

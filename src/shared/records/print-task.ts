@@ -1,0 +1,122 @@
+/** What an order, a task or an order line is printed as; the numbers are the cloud's. */
+export const PRINTER_TYPE = { DOCUMENT: 1, PHOTO: 2 } as const
+export type PrinterType = (typeof PRINTER_TYPE)[keyof typeof PRINTER_TYPE]
+
+/** A queued task is `received` (also when the field is absent), then `processing`; the rest are outcomes. */
+export type PrintTaskStatus =
+  'received' | 'processing' | 'completed' | 'partial_completed' | 'failed'
+
+export type OrderItemStatus = 'received' | 'processing' | 'completed' | 'failed'
+
+export type OrderItemErrorType =
+  'printer_related' | 'order_related' | 'software_offline' | 'system_interrupt'
+
+/** The customer's print settings, as every order item carries them. */
+export interface PrintParams {
+  copy_num: number
+  page_range: string
+  shrink: string
+  page_total: number | string
+  paper_size: string
+  color_type: string
+  print_way: string
+  method: string
+  format_size: string | number
+}
+
+/** One printable file of a task. Files of older versions and of the cloud leave fields out. */
+export interface OrderItem extends Partial<PrintParams> {
+  order_item_id?: number | string
+  product_sn?: string
+  product_name?: string
+  product_type?: number
+  product_price?: string
+  file_name?: string
+  file_url?: string
+  file_type?: string
+  file_size?: number
+  /** the downloaded file on this computer */
+  print_url?: string
+  status?: OrderItemStatus
+  print_started_time?: string | null
+  print_completed_time?: string | null
+  error_message?: string | null
+  error_type?: OrderItemErrorType | null
+  retry_count?: number
+}
+
+/** One queue entry: what one printer prints of one order. */
+export interface PrintTask {
+  id: string
+  order_id?: number | string
+  /** the part of an order that goes to this task's printer */
+  group_id?: number | string | null
+  order_sn?: number | string
+  order_no?: number | string
+  /** an older name of `order_no` */
+  orderNo?: number | string
+  tenant_id?: number
+  store_id?: number
+  member_id?: number
+  member_name?: string
+  terminal_id?: number
+  device_unique_id?: string
+  target_printer?: string | null
+  target_printer_alias?: string | null
+  /** a task that came back from the records names its printer here */
+  targetPrinter?: string | null
+  printer_type?: number
+  is_reprint?: boolean
+  status?: PrintTaskStatus
+  order_status?: string
+  payment_status?: string
+  total_amount?: number | string
+  add_time?: string
+  pay_time?: string | null
+  pickup_code_url?: string
+  /** another address of the pickup-code page, carried by some tasks */
+  cover_pdf_url?: string
+  pickup_code?: string
+  pickup_code_local_path?: string
+  pickup_code_printed?: boolean
+  items?: OrderItem[]
+  printed_items?: number
+  total_items?: number
+
+  createdAt?: string
+  startedAt?: string
+  completedAt?: string
+  stats?: TaskStats
+  error_message?: string
+  error_type?: string
+
+  /** the task was printing when the program last stopped */
+  wasProcessing?: boolean
+
+  manual_priority?: boolean
+  last_priority_time?: string
+  timestamp?: string
+  manual_retry_count?: number
+  manual_retry_priority?: boolean
+  last_manual_retry_time?: string
+  previousStatus?: PrintTaskStatus
+  isAutoRetry?: boolean
+  retryCount?: number
+  revived_by?: string
+  revived_at?: string
+
+  completed_reason?: string
+  completed_at?: number
+  was_force_finalized?: boolean
+  force_finalized_at?: string
+}
+
+/** The item counts of one task. */
+export interface TaskStats {
+  totalItems: number
+  completedItems: number
+  failedItems: number
+  pendingItems: number
+  /** completed of all items, from 0 to 1 */
+  successRate: number
+}
