@@ -32,7 +32,11 @@ const targets = {
   },
   preload: {
     sources: ['src/preload', 'src/shared'],
-    build: scripts('out/preload', { main: 'src/preload/main.ts', manual: 'src/preload/manual.ts' }),
+    build: scripts('out/preload', {
+      main: 'src/preload/main.ts',
+      manual: 'src/preload/manual.ts',
+      'recovery-dialog': 'src/preload/recovery-dialog.ts',
+    }),
   },
   ui: {
     sources: ['ui', 'src/shared', 'src/i18n', 'src/preload', 'deployment.json'],

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { installCommands, installHelperPrograms } from './windows/install'
+import { appendToLog, isRunning } from './windows/pc-folder.cjs'
 import { freshWindowsState } from './windows/state'
 
 /**
@@ -57,11 +58,7 @@ export function thisPc(): ShopPc {
  * only what is given in the options is written anew.
  */
 export function createPc(options: PcOptions = {}): ShopPc {
-  const pc = shopPc(
-    path.resolve(
-      options.root ?? fs.mkdtempSync(path.join(fs.realpathSync(os.tmpdir()), 'shop-pc-')),
-    ),
-  )
+  const pc = shopPc(path.resolve(options.root ?? temporaryFolder()))
   const isNew = !fs.existsSync(pc.program)
   const folders = [
     ...['AppData/Roaming', 'AppData/Local', 'Desktop', 'Documents', 'Downloads', 'Pictures'].map(
@@ -83,11 +80,28 @@ export function createPc(options: PcOptions = {}): ShopPc {
   return pc
 }
 
+/** Named by its process, so that what a killed one left behind goes when the next PC is made. */
+function temporaryFolder() {
+  const folder = fs.realpathSync(os.tmpdir())
+  for (const name of fs.readdirSync(folder)) {
+    const owner = /^shop-pc-(\d+)-/.exec(name)?.[1]
+    if (owner && !isRunning(Number(owner))) removePc(shopPc(path.join(folder, name)))
+  }
+  return fs.mkdtempSync(path.join(folder, `shop-pc-${process.pid}-`))
+}
+
+/** Removes a PC; helper programs that still run on it end by themselves when its folder is gone. */
+export function removePc(pc: ShopPc) {
+  fs.rmSync(pc.root, { recursive: true, force: true, maxRetries: 10 })
+}
+
 /** The environment variables that Windows gives to a program on this PC. */
 export function pcEnvironment(pc: ShopPc): Record<string, string> {
   const system32 = path.join(pc.windows, 'System32')
   return {
     SIM_PC: pc.root,
+    // Helper programs outlive the terminal, but never the process that laid out this environment.
+    SIM_SESSION: process.env.SIM_SESSION ?? `${process.pid}`,
     PATH: [system32, process.env.PATH].join(path.delimiter),
     ComSpec: path.join(system32, 'cmd.exe'),
     windir: pc.windows,
@@ -99,14 +113,14 @@ export function pcEnvironment(pc: ShopPc): Record<string, string> {
     PUBLIC: pc.public,
     TEMP: pc.temp,
     TMP: pc.temp,
+    // what the system below takes first
+    TMPDIR: pc.temp,
   }
 }
 
 /** Adds one line to a log of the PC; lines of several processes never mix. */
 export function record(pc: ShopPc, log: 'commands' | 'desktop', entry: Record<string, unknown>) {
-  fs.mkdirSync(pc.log, { recursive: true })
-  const line = JSON.stringify({ at: new Date().toISOString(), ...entry })
-  fs.appendFileSync(path.join(pc.log, `${log}.jsonl`), `${line}\n`)
+  appendToLog(pc.log, log, entry)
 }
 
 function installTerminal(pc: ShopPc) {

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { changeState, readState, writeState } from './pc-folder.cjs'
 
 /** `system.json`: what kind of PC it is. */
 export interface SystemState {
@@ -7,7 +8,9 @@ export interface SystemState {
   release: string
   hostname: string
   /** language of the answers of the Windows commands */
-  language: 'zh-CN' | 'en-US'
+  language: 'zh-CN' | 'en-US' | 'ja-JP'
+  /** code page in which they answer: 936 for Chinese, 65001 for UTF-8 */
+  codePage: number
 }
 
 /** `printers.json`: one entry an installed printer. */
@@ -19,8 +22,22 @@ export interface InstalledPrinter {
   port: string
 }
 
+/** `processes.json`: what tasklist shows. */
+export interface RunningProcess {
+  name: string
+  pid: number
+  args: string[]
+  /** a stand-in program that really runs under this id; others exist in the list only */
+  live?: boolean
+}
+
 const fresh = {
-  system: { release: '10.0.22621', hostname: 'SHOP-PC', language: 'zh-CN' } as SystemState,
+  system: {
+    release: '10.0.22621',
+    hostname: 'SHOP-PC',
+    language: 'zh-CN',
+    codePage: 936,
+  } as SystemState,
   printers: [
     {
       name: 'Microsoft Print to PDF',
@@ -40,7 +57,7 @@ const fresh = {
     STANDBYIDLE: { ac: 1800, dc: 900 },
     HIBERNATEIDLE: { ac: 0, dc: 10800 },
   },
-  processes: [] as { name: string; pid: number; args: string[] }[],
+  processes: [] as RunningProcess[],
   faults: [] as CommandFault[],
 }
 
@@ -64,26 +81,28 @@ export interface CommandFault {
 export type WindowsState = typeof fresh
 
 export function readWindowsState<K extends keyof WindowsState>(windows: string, subject: K) {
-  return JSON.parse(fs.readFileSync(fileOf(windows, subject), 'utf8')) as WindowsState[K]
+  return readState(windows, subject) as WindowsState[K]
 }
 
-/** Replaces a state file whole, so that a command that reads it never meets half of it. */
-export function writeWindowsState<K extends keyof WindowsState>(
+/** Changes a state file while no command does; `change` gives the new value or changes the old. */
+export function changeWindowsState<K extends keyof WindowsState>(
   windows: string,
   subject: K,
-  value: WindowsState[K],
+  // biome-ignore lint/suspicious/noConfusingVoidType: most callers change the value in place
+  change: (value: WindowsState[K]) => WindowsState[K] | void,
 ) {
-  const file = fileOf(windows, subject)
-  fs.writeFileSync(`${file}.${process.pid}`, `${JSON.stringify(value, null, 2)}\n`)
-  fs.renameSync(`${file}.${process.pid}`, file)
+  changeState(windows, subject, change)
+}
+
+/** Switches a fault on, before the ones that are on already. */
+export function addCommandFault(windows: string, fault: CommandFault) {
+  changeWindowsState(windows, 'faults', (faults) => [fault, ...faults])
 }
 
 /** Writes the state files that are not there yet. */
 export function freshWindowsState(windows: string) {
-  for (const subject of Object.keys(fresh) as (keyof WindowsState)[]) {
-    if (!fs.existsSync(fileOf(windows, subject)))
-      writeWindowsState(windows, subject, fresh[subject])
+  for (const [subject, value] of Object.entries(fresh)) {
+    const isThere = fs.existsSync(path.join(windows, `${subject}.json`))
+    if (!isThere) writeState(windows, subject, value)
   }
 }
-
-const fileOf = (windows: string, subject: string) => path.join(windows, `${subject}.json`)

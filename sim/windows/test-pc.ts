@@ -1,8 +1,7 @@
-import fs from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import os from 'node:os'
 import { afterAll } from 'vitest'
-import { createPc, pcEnvironment } from '../pc'
+import { createPc, pcEnvironment, removePc } from '../pc'
 import { readWindowsState } from './state'
 
 // Every test file runs on a Windows PC of its own.
@@ -15,4 +14,4 @@ os.release = () => system.release
 os.hostname = () => system.hostname
 syncBuiltinESMExports()
 
-afterAll(() => fs.rmSync(pc.root, { recursive: true, force: true }))
+afterAll(() => removePc(pc))

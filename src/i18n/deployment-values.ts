@@ -1,6 +1,6 @@
-import type { Catalogue } from './catalogue-keys'
+import type { Catalogue, MessageKey } from './catalogue-keys'
 
-/** What the texts say about the operator of the service. Absent values leave the samples. */
+/** What the texts say about the operator of the service. An absent value leaves the sample. */
 export interface DeploymentValues {
   initialPassword?: string
   company?: string
@@ -14,60 +14,97 @@ export interface DeploymentValues {
   serviceQq?: string
 }
 
+interface Place {
+  value: keyof DeploymentValues
+  /** What stands for the value in the catalogue files. */
+  sample: string
+  keys: MessageKey[]
+}
+
+function placesOf({ privacy, support }: Catalogue): Place[] {
+  return [
+    {
+      value: 'initialPassword',
+      sample: '352614',
+      keys: [
+        'register.phoneLoginSuffix',
+        'forgotPassword.passwordResetToDefault',
+        'forgotPassword.adminResetDoneDesc',
+      ],
+    },
+    {
+      value: 'company',
+      sample: privacy.companyNameValue,
+      keys: [
+        'privacy.companyNameValue',
+        'privacy.s11c1',
+        'privacy.s13p2',
+        'agreement.s1p1',
+        'agreement.s10p2',
+      ],
+    },
+    {
+      value: 'address',
+      sample: privacy.contactAddressValue,
+      keys: ['privacy.contactAddressValue', 'privacy.s11c4'],
+    },
+    {
+      value: 'phone',
+      sample: privacy.contactPhoneValue,
+      keys: [
+        'privacy.contactPhoneValue',
+        'privacy.s11c3',
+        'agreement.s9p3',
+        'support.contactPhoneValue',
+      ],
+    },
+    {
+      value: 'privacyMail',
+      sample: privacy.contactEmailValue,
+      keys: ['privacy.contactEmailValue'],
+    },
+    {
+      value: 'supportMail',
+      sample: support.contactEmailValue,
+      keys: ['support.contactEmailValue'],
+    },
+    {
+      value: 'businessPhone',
+      sample: '130-0000-0000',
+      keys: ['support.contactBusinessPhone', 'support.contactBusinessValue'],
+    },
+    {
+      value: 'businessPerson',
+      sample: 'Olvane',
+      keys: ['support.contactBusinessPhone', 'support.contactBusinessValue'],
+    },
+    {
+      value: 'businessQq',
+      sample: '0000000001',
+      keys: ['support.contactBusinessQq', 'support.contactBusinessValue'],
+    },
+    { value: 'serviceQq', sample: '0000000002', keys: ['support.contactClientValue'] },
+  ]
+}
+
 /** The catalogue with the deployment's values in place of the samples that the files hold. */
 export function withDeploymentValues(samples: Catalogue, values: DeploymentValues): Catalogue {
   const catalogue = structuredClone(samples)
-  const { register, forgotPassword, privacy, agreement, support } = catalogue
-
-  function put<Group extends Record<Key, string>, Key extends string>(
-    group: Group,
-    keys: Key[],
-    sample: string,
-    value: string | undefined,
-  ): void {
-    if (!value) return
-    const text = forMessageSyntax(value)
+  for (const { value, sample, keys } of placesOf(samples)) {
+    const given = values[value]
+    if (!given) continue
+    const text = asLiteral(given)
     for (const key of keys) {
-      // A replacer function, because a plain string would give "$&" in the value a meaning.
-      group[key] = group[key].replaceAll(sample, () => text) as Group[Key]
+      const [group, name] = key.split('.') as [keyof Catalogue, string]
+      const texts = catalogue[group] as Record<string, string>
+      // A function, because a plain replacement string would give "$&" in the value a meaning.
+      texts[name] = (texts[name] ?? '').replaceAll(sample, () => text)
     }
   }
-
-  const password = '352614'
-  put(register, ['phoneLoginSuffix'], password, values.initialPassword)
-  put(
-    forgotPassword,
-    ['passwordResetToDefault', 'adminResetDoneDesc'],
-    password,
-    values.initialPassword,
-  )
-
-  const company = samples.privacy.companyNameValue
-  put(privacy, ['companyNameValue', 's11c1', 's13p2'], company, values.company)
-  put(agreement, ['s1p1', 's10p2'], company, values.company)
-  put(
-    privacy,
-    ['contactAddressValue', 's11c4'],
-    samples.privacy.contactAddressValue,
-    values.address,
-  )
-
-  const phone = samples.privacy.contactPhoneValue
-  put(privacy, ['contactPhoneValue', 's11c3'], phone, values.phone)
-  put(agreement, ['s9p3'], phone, values.phone)
-  put(support, ['contactPhoneValue'], phone, values.phone)
-  put(privacy, ['contactEmailValue'], samples.privacy.contactEmailValue, values.privacyMail)
-  put(support, ['contactEmailValue'], samples.support.contactEmailValue, values.supportMail)
-
-  const business = ['contactBusinessPhone', 'contactBusinessValue'] as const
-  put(support, [...business], '130-0000-0000', values.businessPhone)
-  put(support, [...business], 'Olvane', values.businessPerson)
-  put(support, ['contactBusinessQq', 'contactBusinessValue'], '0000000001', values.businessQq)
-  put(support, ['contactClientValue'], '0000000002', values.serviceQq)
   return catalogue
 }
 
-/** The page's message format gives these characters a meaning unless they stand as literals. */
-function forMessageSyntax(value: string): string {
+/** The page's message format gives these characters a meaning unless they are quoted. */
+function asLiteral(value: string): string {
   return value.replace(/[@{}|]/g, (character) => `{'${character}'}`)
 }

@@ -9,7 +9,7 @@ type Place = 'value' | 'first item' | 'key' | 'first key' | 'colon' | 'end of va
  */
 export function findJsonFault(text: string): number {
   const open: string[] = []
-  let place: Place = 'value'
+  let place = 'value' as Place
   let at = 0
   while (true) {
     while (at < text.length && ' \t\r\n'.includes(text.charAt(at))) at++

@@ -13,6 +13,7 @@ const telling = {
   },
 }
 
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the pattern under test
 class Counter {
   total = 1
   reset() {
@@ -20,7 +21,6 @@ class Counter {
   }
 }
 type Groups = typeof counting & typeof telling
-// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the pattern under test
 interface Counter extends Groups {}
 attachMethods(Counter, counting, telling)
 

@@ -1,3 +1,4 @@
+import type { DeploymentValues } from '../i18n/deployment-values'
 import { readPackagedJson } from './packaged-files'
 
 /** The addresses of one environment; all are bases without a trailing slash. */
@@ -20,14 +21,8 @@ export interface Deployment {
   serviceDomains: [string, string, string]
   /** hosts that open stores: production, second production, test */
   storeOpeningHosts: [string, string, string]
-  texts: {
-    initialStorePassword: string
-    contactPhone: string
-    contactEmail: string
-    contactPerson: string
-    company: string
-    address: string
-  }
+  /** what the texts say about the operator of the service */
+  texts: DeploymentValues
 }
 
 const FILE = 'deployment.json'
@@ -37,7 +32,7 @@ let deployment: Deployment | undefined
 /** The deployment of this run, from `deployment.json`; read once. */
 export function getDeployment(): Deployment {
   if (!deployment) {
-    const found = readPackagedJson(FILE) as Deployment | undefined
+    const found = readPackagedJson(FILE) as unknown as Deployment | undefined
     if (!found?.environments)
       throw new Error(`${FILE} is missing or damaged: reinstall the program`)
     deployment = found

@@ -5,16 +5,20 @@ import path from 'node:path'
 export const APPLICATION_ROOT = path.join(import.meta.dirname, '../..')
 
 /**
- * A small settings file that ships with the application. A copy beside the installation wins, so a
- * deployment can be changed without a new build. Undefined when no copy exists or the one read is no JSON.
+ * A small settings file that ships with the application. A copy beside the installation wins member by
+ * member, so a deployment can be changed without a new build. Undefined when no copy can be read.
  */
-export function readPackagedJson(name: string): unknown {
-  const resources = (process as { resourcesPath?: string }).resourcesPath
-  const places = resources ? [resources, APPLICATION_ROOT] : [APPLICATION_ROOT]
-  const file = places.map((folder) => path.join(folder, name)).find((place) => fs.existsSync(place))
-  if (!file) return undefined
+export function readPackagedJson(name: string): Record<string, unknown> | undefined {
+  const { resourcesPath } = process as { resourcesPath?: string }
+  const own = readObject(path.join(APPLICATION_ROOT, name))
+  const beside = resourcesPath && readObject(path.join(resourcesPath, name))
+  return own || beside ? { ...own, ...(beside || {}) } : undefined
+}
+
+function readObject(file: string): Record<string, unknown> | undefined {
   try {
-    return JSON.parse(fs.readFileSync(file, 'utf8'))
+    const content: unknown = JSON.parse(fs.readFileSync(file, 'utf8'))
+    return content && typeof content === 'object' ? { ...content } : undefined
   } catch {
     return undefined
   }

@@ -30,3 +30,31 @@ export interface UpdateManifest {
   forceUpdate?: boolean
   markedAt?: string
 }
+
+/** A downloaded installer that waits to be run. */
+export interface ColdUpdateInfo extends UpdateManifest {
+  filePath: string
+  fromVersion: string
+}
+
+export type UpdateState =
+  'idle' | 'ready' | 'downloading' | 'ready-to-apply' | 'applying' | 'completed' | 'failed'
+
+export interface DownloadProgress {
+  /** whole percent; 0 while the size is unknown */
+  percent: number
+  transferred: number
+  total: number
+  /** bytes a second */
+  speed: number
+}
+
+/** A release in the release platform's history. */
+export interface PublishedRelease {
+  id?: number | string
+  version: string
+  published_at?: string
+  /** Markdown */
+  release_notes?: string
+  channel?: string
+}

@@ -1,0 +1,41 @@
+const { APP_ENV } = require('../env-config.json')
+
+/** @type {import('electron-builder').Configuration} */
+module.exports = {
+  // Windows shows notifications under the program's name only for this very id.
+  appId: `com.quellbay.selfservice${APP_ENV === 'test' ? '.test' : ''}`,
+  productName: '澜舟印坊',
+  executableName: 'olvane-tavrik',
+  directories: { output: 'dist', buildResources: 'pack' },
+  asar: true,
+  // The built files hold every package they use.
+  files: [
+    'out/main/*.cjs',
+    'out/preload/*.cjs',
+    'out/ui/**',
+    'src/i18n/locales/*.json',
+    'src/assets/icons/*',
+    'icon.ico',
+    'env-config.json',
+    'printer-status-source.json',
+    'deployment.json',
+    'package.json',
+    '!node_modules',
+  ],
+  // Programs of their own, built elsewhere and put into `build` before packing.
+  extraResources: [
+    { from: 'build/watchdog', to: 'watchdog' },
+    { from: 'build/printer-watch', to: 'printer-watch' },
+    { from: 'build/uninstall-helper.exe', to: 'uninstall-helper.exe' },
+  ],
+  npmRebuild: false,
+  win: { target: [{ target: 'nsis', arch: ['x64'] }], icon: 'icon.ico' },
+  nsis: {
+    oneClick: false,
+    perMachine: false,
+    allowToChangeInstallationDirectory: true,
+    createDesktopShortcut: 'always',
+    shortcutName: '澜舟印坊',
+    artifactName: 'olvane-tavrik-setup-${version}.${ext}',
+  },
+}

@@ -1,0 +1,74 @@
+// Makes a fresh machine ready: packages, a browser for the simulated desktop, a Chinese font.
+// Nothing but Node is needed to run it.
+import { spawnSync } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
+
+const root = path.join(import.meta.dirname, '..')
+const isWindows = process.platform === 'win32'
+
+/** Ends the command with one line that says what to do. */
+function give(advice) {
+  console.error(advice)
+  process.exit(1)
+}
+
+function run(command, args, options = {}) {
+  const found = spawnSync(command, args, { cwd: root, stdio: 'inherit', shell: isWindows, ...options })
+  return found.status === 0
+}
+
+function checkNode() {
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  const recent = major > 22 || (major === 22 && minor >= 12)
+  if (!recent && (isWindows || major !== 20 || minor < 19)) {
+    give(`Node ${process.versions.node} is too old: install Node 22.12 or later from nodejs.org`)
+  }
+}
+
+function installPackages() {
+  const wanted = fs.statSync(path.join(root, 'package-lock.json')).mtimeMs
+  const installed = fs.statSync(path.join(root, 'node_modules/.package-lock.json'), {
+    throwIfNoEntry: false,
+  })
+  if (installed && installed.mtimeMs >= wanted) return
+  console.log('Installing packages …')
+  if (!run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])) {
+    give('The packages could not be installed: check the network and run the command again')
+  }
+  const now = new Date()
+  fs.utimesSync(path.join(root, 'node_modules/.package-lock.json'), now, now)
+}
+
+export const CHROMIUM_NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
+
+const onPath = (name) =>
+  (process.env.PATH ?? '').split(path.delimiter).some((folder) => fs.existsSync(path.join(folder, name)))
+
+const hasChineseFont = () =>
+  Boolean(spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).stdout?.trim())
+
+function installBrowser() {
+  if (isWindows) return // Electron itself runs there
+  const missing = []
+  if (!process.env.SIM_CHROMIUM && !CHROMIUM_NAMES.some(onPath)) missing.push('chromium')
+  if (!hasChineseFont()) missing.push('fonts-noto-cjk')
+  if (!missing.length) return
+
+  const names = missing.join(' ')
+  console.log(`Installing ${names} …`)
+  const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n']
+  const apt = (...args) => {
+    const [command, ...rest] = [...asRoot, 'apt-get', '-qq', ...args]
+    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+    return run(command, rest, { env, stdio: ['ignore', 'ignore', 'inherit'] })
+  }
+  const done = onPath('apt-get') && apt('update') && apt('install', '-y', ...missing)
+  if (!done) give(`Please install these system packages and run the command again: ${names}`)
+}
+
+export function setUp() {
+  checkNode()
+  installPackages()
+  installBrowser()
+}

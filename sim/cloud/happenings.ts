@@ -1,0 +1,45 @@
+interface Wait<T> {
+  what: string
+  matches: (entry: T) => boolean
+  resolve: (entry: T) => void
+  reject: (reason: Error) => void
+}
+
+/**
+ * What happened so far, and a way to wait for more. An entry answers one wait only, whether it came
+ * before or after it: waiting twice for the same address gives its first and its second call.
+ */
+export class Happenings<T extends object> {
+  readonly all: T[] = []
+  readonly #taken = new WeakSet<T>()
+  #waits: Wait<T>[] = []
+
+  add(entry: T) {
+    this.all.push(entry)
+    const wait = this.#waits.find(({ matches }) => matches(entry))
+    if (!wait) return
+    this.#waits = this.#waits.filter((other) => other !== wait)
+    this.#taken.add(entry)
+    wait.resolve(entry)
+  }
+
+  next(what: string, matches: (entry: T) => boolean): Promise<T> {
+    const entry = this.all.find((past) => !this.#taken.has(past) && matches(past))
+    if (entry) {
+      this.#taken.add(entry)
+      return Promise.resolve(entry)
+    }
+    const coming = new Promise<T>((resolve, reject) => {
+      this.#waits.push({ what, matches, resolve, reject })
+    })
+    // A test that failed elsewhere no longer awaits this: its end must not become a second failure.
+    coming.catch(() => {})
+    return coming
+  }
+
+  close() {
+    for (const { what, reject } of this.#waits)
+      reject(new Error(`the cloud stopped before ${what}`))
+    this.#waits = []
+  }
+}

@@ -1,0 +1,139 @@
+/** What the cloud knows. All of it is one readable JSON file, or only in memory. */
+export interface Shop {
+  merchants: { tenant_id: number; company_name: string }[]
+  stores: Store[]
+  /** who may log in at a terminal */
+  accounts: Account[]
+  /** the store that a device joins when the cloud meets it first; null leaves new devices unbound */
+  new_devices_join_store: number | null
+  terminals: Terminal[]
+  printers: DocumentPrinter[]
+  photo_printers: PhotoPrinter[]
+  /** the release offered to every terminal that runs another version of its channel */
+  release: ({ version: string; channel: string } & Record<string, unknown>) | null
+  orders: Order[]
+  /** tokens given out; one without an account belongs to a device only */
+  sessions: { token: string; username: string | null }[]
+}
+
+export interface Store {
+  store_id: number
+  tenant_id: number
+  store_name: string
+  /** 1 open all day, 2 open within the business hours, 3 paused */
+  business_hours_mode: 1 | 2 | 3
+  business_hours: { start: string; end: string } | Record<string, { start: string; end: string }[]>
+}
+
+export interface Account {
+  id: number
+  username: string
+  password: string
+  mobile: string
+  store_id: number
+  roles: string[]
+}
+
+export interface Terminal {
+  terminal_id: number
+  store_id: number
+  device_unique_id: string
+  alias: string
+  close_password: string
+  auto_start: number
+  is_dark: number
+  minimize_to_tray: number
+  check_update_on_startup: number
+  is_voice: number
+  auto_retry_failed: number
+  save_days: number
+  save_log_days: number
+}
+
+interface Printer {
+  id: number
+  store_id: number
+  /** as Windows names it */
+  name: string
+  alias: string
+  is_active: boolean
+  error_status: number
+}
+
+export interface DocumentPrinter extends Printer {
+  type: 'hb' | 'cs'
+  print_mode: 'dm' | 'sm'
+  paper_code: string
+  is_priority: boolean
+  is_dedicated: boolean
+  allow_bw_print: boolean
+  sort_page_color: boolean
+}
+
+export interface PhotoPrinter extends Printer {
+  photo_size: number
+  method: string
+}
+
+/** A JSON message of the order link. */
+export type Frame = { type: string } & Record<string, unknown>
+
+export interface Order {
+  order_id: number | string
+  device_unique_id: string
+  /** "sent" until the terminal confirms the item, then what it reports */
+  items: { order_item_id: number | string; status: string; error_message?: string | null }[]
+  /** set when the terminal gave the order up */
+  abandoned?: string
+  /** the frame that brings the order to the terminal */
+  message: Frame
+}
+
+const printer = { store_id: 2001, is_active: true, error_status: 0 }
+
+/** A small shop with a document printer and a photo printer, ready to take orders. */
+export const freshShop = (): Shop => ({
+  merchants: [{ tenant_id: 1001, company_name: '青石数码图文' }],
+  stores: [
+    {
+      store_id: 2001,
+      tenant_id: 1001,
+      store_name: '大学路店',
+      business_hours_mode: 1,
+      business_hours: { start: '09:00', end: '18:00' },
+    },
+  ],
+  accounts: [
+    {
+      id: 1,
+      username: 'demo',
+      password: 'demo1234',
+      mobile: '13800000000',
+      store_id: 2001,
+      roles: ['店长'],
+    },
+  ],
+  new_devices_join_store: 2001,
+  terminals: [],
+  printers: [
+    {
+      ...printer,
+      id: 1,
+      name: 'Front Desk Laser',
+      alias: '前台打印机',
+      type: 'cs',
+      print_mode: 'sm',
+      paper_code: 'A4,A3',
+      is_priority: true,
+      is_dedicated: false,
+      allow_bw_print: true,
+      sort_page_color: false,
+    },
+  ],
+  photo_printers: [
+    { ...printer, id: 2, name: 'Photo Corner', alias: '照片打印机', photo_size: 6, method: 'cy' },
+  ],
+  release: null,
+  orders: [],
+  sessions: [],
+})

@@ -1,0 +1,37 @@
+// An installed program reads files "inside" its application archive: the platform's `fs` sees the
+// archive as a folder. Here that folder is the project. `original-fs` stays as it is.
+const childProcess = require('node:child_process')
+const fs = require('node:fs')
+const { syncBuiltinESMExports } = require('node:module')
+const path = require('node:path')
+
+const reading = [
+  ...['access', 'createReadStream', 'exists', 'lstat', 'readFile', 'readdir', 'stat'],
+  ...['accessSync', 'existsSync', 'lstatSync', 'readFileSync', 'readdirSync'],
+  ...['copyFile', 'copyFileSync', 'realpath', 'realpathSync', 'statSync'],
+]
+
+exports.openArchive = (archive) => {
+  const project = process.cwd()
+  const original = { ...fs, promises: { ...fs.promises } }
+
+  const real = (file) => {
+    if (typeof file !== 'string') return file
+    const place = path.resolve(file)
+    if (place.startsWith(archive + path.sep)) return project + place.slice(archive.length)
+    // The archive itself is a folder too, as long as it is there.
+    return place === archive && original.existsSync(archive) ? project : file
+  }
+  const redirect = (target, name) => {
+    const call = target[name]
+    const redirected = (file, ...rest) => call.call(target, real(file), ...rest)
+    target[name] = Object.assign(redirected, call)
+  }
+  for (const name of reading) {
+    redirect(fs, name)
+    if (name in fs.promises) redirect(fs.promises, name)
+  }
+  redirect(childProcess, 'fork')
+  syncBuiltinESMExports()
+  return original
+}

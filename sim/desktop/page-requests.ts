@@ -1,0 +1,91 @@
+import type { EventEmitter } from 'node:events'
+import type { OnHeadersReceivedListenerDetails } from 'electron'
+import type { BrowserEvent, Protocol } from './browser-pipe'
+import type { Page } from './page'
+import type { Session } from './session'
+import { prevented } from './stand-in'
+
+type Paused = Protocol.Fetch.requestPausedPayload
+
+/**
+ * The program's say in what a page loads: the header hook and the navigations that the page starts.
+ * Only documents pass here; no other request is held up.
+ */
+export class PageRequests {
+  constructor(
+    private readonly contents: EventEmitter,
+    private readonly page: Promise<Page>,
+    private readonly session: Session,
+    /** whether the program itself is loading a page, which nobody is asked about */
+    private readonly programNavigates: () => boolean,
+  ) {
+    contents.on('newListener', (name) => {
+      if (name === 'will-navigate') void this.update(true)
+    })
+  }
+
+  /** The commands that make the browser ask. */
+  async update(asksNavigation = this.contents.listenerCount('will-navigate') > 0) {
+    const patterns: Protocol.Fetch.RequestPattern[] = []
+    if (asksNavigation) patterns.push({ resourceType: 'Document', requestStage: 'Request' })
+    if (this.session.headerHook)
+      patterns.push({ resourceType: 'Document', requestStage: 'Response' })
+    const { send } = await this.page
+    if (patterns.length) await send('Fetch.enable', { patterns }).catch(() => {})
+  }
+
+  handle({ method, params }: BrowserEvent) {
+    if (method !== 'Fetch.requestPaused') return
+    const isResponse = params.responseStatusCode !== undefined || params.responseErrorReason
+    const answered = isResponse ? this.#answerResponse(params) : this.#answerNavigation(params)
+    answered.catch(() => {}) // the page was closed meanwhile
+  }
+
+  async #answerNavigation({ requestId, request, frameId, redirectedRequestId }: Paused) {
+    const { send, targetId } = await this.page
+    const asked = frameId === targetId && !redirectedRequestId && !this.programNavigates()
+    const { url } = request
+    const refused = asked && prevented(this.contents, 'will-navigate', { url }, url)
+    if (refused) await send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    else await send('Fetch.continueRequest', { requestId })
+  }
+
+  /** Changed headers only take effect when the whole response is given anew. */
+  async #answerResponse(paused: Paused) {
+    const { requestId, responseStatusCode: status = 0, frameId } = paused
+    const { send, targetId } = await this.page
+    const hook = this.session.headerHook
+    if (!hook || status === 0 || (status >= 300 && status < 400)) {
+      await send('Fetch.continueRequest', { requestId })
+      return
+    }
+    const responseHeaders: Record<string, string[]> = {}
+    for (const { name, value } of paused.responseHeaders ?? []) {
+      responseHeaders[name] = [...(responseHeaders[name] ?? []), value]
+    }
+    const details: Partial<OnHeadersReceivedListenerDetails> = {
+      url: paused.request.url,
+      method: paused.request.method,
+      resourceType: frameId === targetId ? 'mainFrame' : 'subFrame',
+      statusCode: status,
+      responseHeaders,
+    }
+    const changed = await new Promise<Parameters<Parameters<typeof hook>[1]>[0]>((resolve) => {
+      hook(details as OnHeadersReceivedListenerDetails, resolve)
+    })
+    if (changed.cancel) {
+      await send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+      return
+    }
+    const { body, base64Encoded } = await send('Fetch.getResponseBody', { requestId })
+    const headers = Object.entries(changed.responseHeaders ?? responseHeaders)
+    await send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: status,
+      body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+      responseHeaders: headers.flatMap(([name, values]) =>
+        [values].flat().map((value) => ({ name, value })),
+      ),
+    })
+  }
+}

@@ -1,0 +1,91 @@
+import type * as Electron from 'electron'
+import { browser } from './browser'
+import { DownloadItem } from './download-item'
+import { fault } from './faults'
+import { note } from './log'
+import { openPage, type Page } from './page'
+import { loud, type Offers, PlatformObject } from './stand-in'
+
+type HeaderHook = (
+  details: Electron.OnHeadersReceivedListenerDetails,
+  callback: (response: Electron.HeadersReceivedResponse) => void,
+) => void
+
+/** What the browser calls the platform's kinds of stored data. */
+const storageTypes: Record<string, string> = {
+  cookies: 'cookies',
+  filesystem: 'file_systems',
+  indexdb: 'indexeddb',
+  localstorage: 'local_storage',
+  shadercache: 'shader_cache',
+  serviceworkers: 'service_workers',
+  cachestorage: 'cache_storage',
+}
+
+/** Cookies, stored data and hooks that several windows share. */
+export class Session extends PlatformObject implements Offers<Electron.Session> {
+  headerHook: HeaderHook | null = null
+  /** the open pages, each with what tells it about a new hook */
+  readonly pages = new Map<Promise<Page>, () => void>()
+  #context: Promise<string> | undefined
+
+  constructor(private readonly partition: string) {
+    super()
+    if (partition.startsWith('persist:')) {
+      throw new Error('the simulated desktop has no stored partition besides the default one yet')
+    }
+  }
+
+  /** The browser's own name for a partition; the default one needs none. */
+  async browserContextId(): Promise<string | undefined> {
+    if (!this.partition) return undefined
+    this.#context ??= browser()
+      .then((pipe) => pipe.send('Target.createBrowserContext'))
+      .then((context) => context.browserContextId)
+    return this.#context
+  }
+
+  readonly webRequest = loud('session.webRequest', {
+    onHeadersReceived: (...args: [HeaderHook | null] | [unknown, HeaderHook | null]) => {
+      this.headerHook = args.at(-1) as HeaderHook | null
+      for (const tell of this.pages.values()) tell()
+    },
+  }) as unknown as Electron.WebRequest
+
+  async clearStorageData({ origin = '*', storages }: Electron.ClearStorageDataOptions = {}) {
+    const failure = fault('clearStorage')
+    if (failure) throw new Error(failure)
+    const [open] = this.pages.keys()
+    const page = await (open ?? this.#openBlank())
+    await page.send('Storage.clearDataForOrigin', {
+      origin,
+      storageTypes: storages?.map((type) => storageTypes[type]).join(',') ?? 'all',
+    })
+    if (!open) page.close()
+    note('stored-data-cleared', { partition: this.partition, storages })
+  }
+
+  async #openBlank() {
+    const browserContextId = await this.browserContextId()
+    return openPage({ width: 100, height: 100, browserContextId }, { event() {} })
+  }
+
+  downloadURL(url: string) {
+    void new DownloadItem(url, this).start()
+  }
+}
+
+const sessions = new Map<string, Session>()
+
+export function sessionOf(partition = ''): Session {
+  const found = sessions.get(partition) ?? new Session(partition)
+  sessions.set(partition, found)
+  return found
+}
+
+export const session = loud('session', {
+  get defaultSession() {
+    return sessionOf()
+  },
+  fromPartition: sessionOf,
+})

@@ -1,0 +1,256 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import type * as Electron from 'electron'
+import { app } from './app'
+import type { BrowserEvent, Protocol } from './browser-pipe'
+import type { BrowserWindow } from './browser-window'
+import { fault } from './faults'
+import { note } from './log'
+import { openPage, type Page } from './page'
+import { PageLoading } from './page-loading'
+import { PageMessages } from './page-messages'
+import { PageRequests } from './page-requests'
+import { PRELOAD_WORLD, pageWorldSource, preloadWorldSource } from './page-worlds'
+import { installedPrinters, pdfSettings } from './printing'
+import { sessionOf } from './session'
+import { type Offers, PlatformObject } from './stand-in'
+
+type WindowOpenHandler = (details: Electron.HandlerDetails) => Electron.WindowOpenHandlerResponse
+
+const crashReasons: Record<string, Electron.RenderProcessGoneDetails['reason']> = {
+  killed: 'killed',
+  oom: 'oom',
+  abnormal: 'abnormal-exit',
+  normal: 'clean-exit',
+}
+
+let lastId = 0
+
+/** The page of a window, shown by a real browser. */
+export class WebContents extends PlatformObject implements Offers<Electron.WebContents> {
+  readonly id = ++lastId
+  readonly page: Promise<Page>
+  readonly #session
+  readonly #loading
+  readonly #messages
+  readonly #requests
+  #title = ''
+  #destroyed = false
+  #crashed = false
+  #devTools = false
+  #openWindow: WindowOpenHandler | undefined
+
+  constructor(
+    readonly owner: BrowserWindow,
+    options: Electron.BrowserWindowConstructorOptions,
+  ) {
+    super()
+    const preferences = options.webPreferences ?? {}
+    if (preferences.nodeIntegration || preferences.contextIsolation === false) {
+      throw new Error('the simulated desktop has no pages with access to Node yet')
+    }
+    this.#session = sessionOf(preferences.partition)
+    this.page = this.#open(options)
+    this.page.catch((error) => console.error('[Desktop] a window has no page:', error))
+    this.#loading = new PageLoading(this, this.page, () => owner.painted())
+    this.#messages = new PageMessages(this.page, () => this.#asSender())
+    this.#requests = new PageRequests(
+      this,
+      this.page,
+      this.#session,
+      () => this.#loading.isNavigating,
+    )
+    this.#session.pages.set(this.page, () => void this.#requests.update())
+    app.emit('web-contents-created', {}, this)
+  }
+
+  async #open({
+    width = 800,
+    height = 600,
+    webPreferences = {},
+  }: Electron.BrowserWindowConstructorOptions) {
+    const browserContextId = await this.#session.browserContextId()
+    const page = await openPage(
+      { width, height, browserContextId },
+      {
+        event: (event) => this.#handle(event),
+        crashed: (details) => this.#gone(details),
+        closed: () => this.closed(),
+        opened: (targetId) => void page.send('Target.closeTarget', { targetId }).catch(() => {}),
+        renamed: (title) => this.#rename(title),
+      },
+    )
+    const { send } = page
+    const scripts = [{ source: pageWorldSource, worldName: undefined as string | undefined }]
+    if (webPreferences.preload) {
+      const source = preloadWorldSource(fs.readFileSync(webPreferences.preload, 'utf8'))
+      scripts.push({ source, worldName: PRELOAD_WORLD })
+    }
+    await Promise.all([
+      send('Page.enable'),
+      send('Runtime.enable'),
+      send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      send('Emulation.setDeviceMetricsOverride', {
+        width,
+        height,
+        deviceScaleFactor: 1,
+        mobile: false,
+      }),
+      send('Runtime.addBinding', { name: 'toMainProcess', executionContextName: PRELOAD_WORLD }),
+      send('Runtime.addBinding', { name: 'closeWindow' }),
+      ...scripts.map((script) => send('Page.addScriptToEvaluateOnNewDocument', script)),
+    ])
+    return page
+  }
+
+  #handle(event: BrowserEvent) {
+    this.#loading.handle(event)
+    this.#messages.handle(event)
+    this.#requests.handle(event)
+    const { method, params } = event
+    if (method === 'Runtime.bindingCalled' && params.name === 'closeWindow') this.owner.close()
+    if (method === 'Page.windowOpen') this.#askedForWindow(params)
+    if (method === 'Runtime.exceptionThrown') {
+      const { text, exception } = params.exceptionDetails
+      note('page-error', { url: this.getURL(), text: exception?.description ?? text })
+    }
+    if (method === 'Runtime.consoleAPICalled') {
+      const message = params.args.map((arg) => arg.value ?? arg.description).join(' ')
+      const level = params.type === 'log' ? 'info' : params.type
+      if (level === 'error') note('page-error', { url: this.getURL(), text: message })
+      this.emit('console-message', { level, message }, 0, message, 0, '')
+    }
+  }
+
+  #asSender() {
+    const senderFrame = { url: this.getURL(), parent: null }
+    return { type: 'frame', sender: this, senderFrame } as unknown as Electron.IpcMainInvokeEvent
+  }
+
+  /** Pages never open windows here; the program can load the address itself. */
+  #askedForWindow({ url, windowName }: Protocol.Page.windowOpenPayload) {
+    const details = { url, frameName: windowName, features: '', disposition: 'new-window' }
+    const answer = this.#openWindow?.(details as Electron.HandlerDetails)
+    note('page-asked-for-window', { url, answer: answer?.action ?? 'no handler' })
+    if (answer?.action !== 'deny') {
+      console.error('[Desktop] the simulated desktop opens no windows for pages yet:', url)
+    }
+  }
+
+  #rename(title: string) {
+    if (title === this.#title) return
+    this.#title = title
+    this.emit('page-title-updated', {}, title, true)
+    this.owner.pageRenamed(title)
+  }
+
+  #gone({ status, errorCode: exitCode }: Protocol.Target.targetCrashedPayload) {
+    if (this.#crashed || this.#destroyed) return
+    this.#crashed = true
+    const details = { reason: crashReasons[status] ?? 'crashed', exitCode }
+    note('page-gone', { window: this.owner.id, ...details })
+    this.emit('render-process-gone', {}, details)
+    app.emit('render-process-gone', {}, this, details)
+  }
+
+  /** The browser has closed the page, or the program its window. */
+  closed() {
+    if (this.#destroyed) return
+    this.#destroyed = true
+    this.#session.pages.delete(this.page)
+    void this.page.then((page) => page.close()).catch(() => {})
+    this.emit('destroyed')
+    this.owner.pageClosed()
+  }
+
+  get session() {
+    return this.#session as unknown as Electron.Session
+  }
+
+  loadURL(url: string) {
+    this.#crashed = false
+    return this.#loading.load(url)
+  }
+
+  loadFile(file: string, { hash, search }: Electron.LoadFileOptions = {}) {
+    const url = pathToFileURL(path.resolve(app.getAppPath(), file))
+    if (search) url.search = search
+    if (hash) url.hash = hash
+    return this.loadURL(url.href)
+  }
+
+  reload() {
+    void this.loadURL(this.getURL())
+  }
+
+  close() {
+    this.owner.close()
+  }
+
+  getURL = () => this.#loading.url
+  getTitle = () => this.#title
+  isLoading = () => this.#loading.isLoading
+  isLoadingMainFrame = () => this.#loading.isLoading
+  isDestroyed = () => this.#destroyed
+  isCrashed = () => this.#crashed
+  isFocused = () => this.owner.isFocused()
+  focus = () => this.owner.focus()
+
+  openDevTools() {
+    this.#devTools = true
+    note('developer-tools', { window: this.owner.id })
+  }
+  closeDevTools() {
+    this.#devTools = false
+  }
+  isDevToolsOpened = () => this.#devTools
+
+  send(channel: string, ...args: unknown[]) {
+    if (this.#destroyed) throw new TypeError('Object has been destroyed')
+    this.#messages.send(channel, args)
+  }
+
+  /** Waits for a load under way, since the script is meant for the new page. */
+  async executeJavaScript(expression: string, userGesture = false): Promise<unknown> {
+    if (!this.getURL() || this.isLoading()) {
+      await new Promise<void>((resolve) => this.once('did-stop-loading', resolve))
+    }
+    const { send } = await this.page
+    const { result, exceptionDetails } = await send('Runtime.evaluate', {
+      expression,
+      userGesture,
+      awaitPromise: true,
+      returnByValue: true,
+    })
+    if (!exceptionDetails) return result.value
+    const reason = exceptionDetails.exception?.description ?? exceptionDetails.text
+    throw new Error(`Script failed to execute: ${reason}`)
+  }
+
+  setWindowOpenHandler(handler: WindowOpenHandler) {
+    this.#openWindow = handler
+  }
+
+  setBackgroundThrottling() {}
+
+  downloadURL(url: string) {
+    this.#session.downloadURL(url)
+  }
+
+  async printToPDF(options: Electron.PrintToPDFOptions) {
+    const { send } = await this.page
+    const { data } = await send('Page.printToPDF', pdfSettings(options))
+    return Buffer.from(data, 'base64')
+  }
+
+  async getPrintersAsync() {
+    const failure = fault('printerList')
+    if (failure) throw new Error(failure)
+    return installedPrinters()
+  }
+
+  forcefullyCrashRenderer() {
+    void this.page.then(({ send }) => send('Page.crash')).catch(() => {})
+  }
+}

@@ -1,0 +1,31 @@
+// Loaded before the program (node --require): makes this process one of a Windows PC, on which the
+// module `electron` is the simulated desktop platform.
+const fs = require('node:fs')
+const Module = require('node:module')
+const os = require('node:os')
+const path = require('node:path')
+const { openArchive } = require('./desktop/archive.cjs')
+
+const pc = process.env.SIM_PC
+if (!pc) throw new Error('SIM_PC is not set: it names the folder of the simulated shop PC')
+
+const system = JSON.parse(fs.readFileSync(path.join(pc, 'windows/system.json'), 'utf8'))
+os.release = () => system.release
+os.hostname = () => system.hostname
+Object.defineProperty(process, 'platform', { value: 'win32', enumerable: true, configurable: true })
+process.resourcesPath = path.join(pc, 'program/resources')
+
+// Only the program itself has windows; the processes that it forks get this file too.
+if (!process.send) process.env.SIM_PROGRAM = String(process.pid)
+
+const originalFs =
+  process.env.SIM_PACKAGED === '1' ? openArchive(path.join(process.resourcesPath, 'app.asar')) : fs
+const replaced = { electron: path.join(__dirname, '../out/sim/electron.cjs') }
+const { _load: load, _resolveFilename: resolve } = Module
+Module._load = function (name, ...rest) {
+  return name === 'original-fs' ? originalFs : load.call(this, name, ...rest)
+}
+Module._resolveFilename = function (name, ...rest) {
+  return Object.hasOwn(replaced, name) ? replaced[name] : resolve.call(this, name, ...rest)
+}
+Module.syncBuiltinESMExports()

@@ -1,0 +1,107 @@
+import fs from 'node:fs'
+import { app, BrowserWindow, dialog } from 'electron'
+import { handleCloseLogic } from './main/close-flow'
+import { flags, getExitFlagPath, hasHideOnStartup, removeHideOnStartup } from './main/exit-flag'
+import { getResourcePath } from './main/resource-path'
+import { createTray, getTray } from './main/tray'
+import { shell } from './shell-state'
+
+const SIZE = { width: 1200, height: 800 }
+const DEV_SERVER = process.env.PAGE_SERVER ?? 'http://localhost:5173'
+const LOAD_ABORTED = -3
+
+/** After these exits a machine started the program again, not the operator. */
+const UNATTENDED_EXITS = ['crash', 'crash_limit', 'update']
+
+/** Whether a new window stays in the tray: it was there when the last run ended without the operator. */
+export function shouldStartHiddenInTray(): boolean {
+  return hasHideOnStartup() && UNATTENDED_EXITS.includes(lastExitReason())
+}
+
+function lastExitReason(): string {
+  const file = getExitFlagPath()
+  if (!fs.existsSync(file)) return ''
+  try {
+    return String(JSON.parse(fs.readFileSync(file, 'utf8'))?.reason ?? '')
+  } catch (error) {
+    console.warn('[Main] exit-flag.json cannot be read, the window is shown:', error)
+    return ''
+  }
+}
+
+export function createWindow() {
+  const window = new BrowserWindow({
+    ...SIZE,
+    minWidth: SIZE.width,
+    minHeight: SIZE.height,
+    title: '澜舟印坊',
+    icon: getResourcePath('icon.ico'),
+    frame: false,
+    show: false,
+    webPreferences: {
+      preload: getResourcePath('out/preload/main.cjs'),
+      contextIsolation: true,
+      nodeIntegration: false,
+      sandbox: true,
+      // The page goes on receiving orders and states while the window is hidden.
+      backgroundThrottling: false,
+    },
+  })
+  shell.mainWindow = window
+  shell.windowExpected = false
+  shell.windowPlaced = false
+
+  loadPage(window)
+  window.once('ready-to-show', () => showFirst(window))
+  window.on('show', removeHideOnStartup)
+  window.on('close', (event) => {
+    if (flags.forceQuit) return
+    event.preventDefault()
+    void handleCloseLogic()
+  })
+  window.on('closed', () => {
+    if (shell.mainWindow === window) shell.mainWindow = null
+  })
+}
+
+function loadPage(window: BrowserWindow) {
+  const ignore = () => {} // the load-failure event has told it already
+  if (!app.isPackaged) {
+    window.webContents.once('did-finish-load', () => window.webContents.openDevTools())
+    window.loadURL(DEV_SERVER).catch(ignore)
+    return
+  }
+  const page = getResourcePath('out/ui/index.html')
+  console.log(`[Main] page ${page} ${fs.existsSync(page) ? 'found' : 'missing'}`)
+  window.webContents.on('did-fail-load', onIndexFailLoad)
+  window.webContents.once('did-finish-load', () =>
+    window.webContents.off('did-fail-load', onIndexFailLoad),
+  )
+  window.loadFile(page).catch(ignore)
+}
+
+function onIndexFailLoad(_event: unknown, code: number, description: string, address: string) {
+  if (code === LOAD_ABORTED) return
+  console.error(`[Main] the page cannot be loaded: ${code} ${description} ${address}`)
+  dialog.showErrorBox('界面资源加载失败', '界面资源加载失败，请重新安装或将程序加入安全软件信任区')
+}
+
+function showFirst(window: BrowserWindow) {
+  shell.windowPlaced = true
+  const restore = shell.pendingWindowStateRestore
+  shell.pendingWindowStateRestore = null
+  if (!restore) {
+    if (shouldStartHiddenInTray()) keepInTray(window)
+    else window.show()
+    return
+  }
+  console.log('[CrashRecover] the window comes back as it was:', restore)
+  if (restore.skipTaskbar) keepInTray(window)
+  if (restore.visible || restore.minimized) window.show()
+  if (restore.minimized) window.minimize()
+}
+
+function keepInTray(window: BrowserWindow) {
+  if (!getTray()) createTray()
+  window.setSkipTaskbar(true)
+}

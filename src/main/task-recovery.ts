@@ -1,0 +1,98 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { app, BrowserWindow, type IpcMainEvent, ipcMain } from 'electron'
+import { getLanguage, t } from '../shared/messages'
+import { recoveryDialogPage } from './recovery-dialog-page'
+import { getResourcePath } from './resource-path'
+import { RECOVERY_COUNTDOWN_SECONDS } from './shell-constants'
+
+export { checkProcessingPrintTasks } from './processing-tasks'
+
+const CHANNEL = 'recovery-dialog-result'
+/** Leaves the tasks in the queue; the other answer, 0, deletes them. */
+const SKIP = 1
+
+let getMainWindow = (): BrowserWindow | null => null
+
+export function initTaskRecovery(deps?: { getMainWindow?: typeof getMainWindow }) {
+  if (typeof deps?.getMainWindow === 'function') getMainWindow = deps.getMainWindow
+}
+
+/** Asks what is to become of the tasks that were printing when the program last ended: 0 or 1. */
+export async function showTaskRecoveryDialog(taskNames: string[]): Promise<number> {
+  const parent = getMainWindow()
+  if (!parent || parent.isDestroyed()) return SKIP
+  try {
+    return await ask(parent, taskNames)
+  } catch (error) {
+    console.error('[Main] task-recovery dialog not shown:', (error as Error).message)
+    return SKIP
+  }
+}
+
+function ask(parent: BrowserWindow, taskNames: string[]): Promise<number> {
+  const dialog = openWindow(parent)
+  const { webContents } = dialog
+  const page = path.join(app.getPath('temp'), `recovery-dialog-${Date.now()}.html`)
+  return new Promise((resolve) => {
+    const onAnswer = (event: IpcMainEvent, answer: number) => {
+      if (event.sender !== webContents) return
+      ipcMain.off(CHANNEL, onAnswer)
+      resolve(answer)
+      dialog.close()
+    }
+    const giveUp = (reason: unknown) => {
+      console.error('[Main] task-recovery dialog failed:', reason)
+      if (!dialog.isDestroyed()) dialog.destroy()
+    }
+    ipcMain.on(CHANNEL, onAnswer)
+    dialog.once('closed', () => {
+      ipcMain.off(CHANNEL, onAnswer)
+      fs.rm(page, { force: true }, () => {})
+      resolve(SKIP)
+    })
+    dialog.once('ready-to-show', () => dialog.show())
+    // Being modal, a dead page would lock the operator out of the main window.
+    webContents.once('render-process-gone', (_event, details) => giveUp(details.reason))
+    loadPage(dialog, page, taskNames).catch(giveUp)
+  })
+}
+
+function openWindow(parent: BrowserWindow) {
+  return new BrowserWindow({
+    width: 420,
+    height: 260,
+    parent,
+    modal: true,
+    frame: false,
+    transparent: true,
+    resizable: false,
+    minimizable: false,
+    maximizable: false,
+    show: false,
+    webPreferences: {
+      preload: getResourcePath('out/preload/recovery-dialog.cjs'),
+      contextIsolation: true,
+      nodeIntegration: false,
+      sandbox: true,
+      // The main window's content policy does not hold in a partition of its own.
+      partition: 'recovery-dialog',
+    },
+  })
+}
+
+async function loadPage(dialog: BrowserWindow, file: string, taskNames: string[]) {
+  const html = recoveryDialogPage({
+    language: getLanguage(),
+    title: t('main.recovery.title'),
+    message: taskNames.length
+      ? t('main.recovery.bodyWithTask', { tasks: taskNames.join('、') })
+      : t('main.recovery.body'),
+    countdown: t('main.recovery.countdown'),
+    seconds: RECOVERY_COUNTDOWN_SECONDS,
+    deleteTask: t('main.recovery.deleteTask'),
+    skip: t('main.recovery.skip'),
+  })
+  await fs.promises.writeFile(file, html)
+  await dialog.loadFile(file)
+}

@@ -1,0 +1,128 @@
+import path from 'node:path'
+import { app, type BrowserWindow, dialog } from 'electron'
+import { UpdateChecker } from './business-modules'
+import { registerCspHeadersOnce } from './content-security'
+import {
+  getMissingInstallFiles,
+  isIntegrityBroken,
+  isIntegrityRecovered,
+  recoverAppIntegrityAsync,
+} from './main/app-integrity'
+import { setAutostart } from './main/autostart'
+import type { PrinterStatusEvent } from './main/collaborators'
+import { appConfig, loadLocalConfig } from './main/config'
+import { ensureDesktopShortcutSync } from './main/desktop-shortcut'
+import { getDeviceId } from './main/device-id'
+import { startHangWatchdog } from './main/hang-watchdog'
+import { printerWatch } from './main/not-yet'
+import { startPowerManagement } from './main/power-manager'
+import { getInstallDirectory } from './main/resource-path'
+import { hasUpdateBackupData, restoreUpdateBackupDataAsync } from './main/update-backup'
+import { getEffectiveVersion } from './main/version'
+import { startWatchdog } from './main/watchdog'
+import { createWindow } from './main-window'
+import { initializeAutoPrintSystem } from './print-system'
+import { initLanguage, t } from './shared/messages'
+import { liveMainWindow, shell } from './shell-state'
+import { stopOnOldWindows } from './windows-version-gate'
+
+/** Runs once the platform is ready. The order is a chain: each line may rely on those above it. */
+export async function runStartupSequence(): Promise<void> {
+  if (shell.isSecondInstanceQuit) return
+  startHangWatchdog(app)
+  if (hasUpdateBackupData()) {
+    console.warn('[Main][UpdateBackup] an update left the data aside, it is put back first')
+    await restoreUpdateBackupDataAsync()
+  }
+  loadLocalConfig()
+  initLanguage(appConfig.language)
+  if (appConfig.auto_start && app.isPackaged) {
+    await setAutostart(true).catch((error) => console.warn('[Main] autostart:', error))
+  }
+  if (stopOnOldWindows()) return
+
+  registerCspHeadersOnce()
+  openMainWindow()
+  ensureDesktopShortcutSync()
+  setImmediate(() =>
+    restoreUpdateBackupDataAsync().catch((error) =>
+      console.warn('[Main][UpdateBackup] the data was not put back:', error),
+    ),
+  )
+  setTimeout(() => {
+    try {
+      startPowerManagement()
+    } catch (error) {
+      console.warn('[Main] power management did not start:', error)
+    }
+  }, 0)
+  startWatchdog()
+  printerWatch?.start()
+  printerWatch?.on('printer_status', onPrinterWatchStatus)
+}
+
+/** Creates the main window and starts, once its page has loaded, everything that works with it. */
+export function openMainWindow() {
+  createWindow()
+  shell.mainWindow?.webContents.once('did-finish-load', () => void onMainWindowLoaded())
+}
+
+/** A printer that the watch helper sees failing is refused at once, not at its next task's check. */
+export function onPrinterWatchStatus({ name, state }: PrinterStatusEvent) {
+  const handler = shell.autoPrintQueueHandler
+  if (!name || !handler?._startAbnormalPrinterMonitor) return
+  const watched = handler._isAbnormalMonitorActive?.(name) ?? false
+  if (state === 'normal' && watched) handler._kickAbnormalMonitor?.(name)
+  const failing = state === 'offline' || state === 'error'
+  if (failing && !watched) handler._startAbnormalPrinterMonitor(name)
+}
+
+async function onMainWindowLoaded() {
+  void recoverAppIntegrityAsync()
+    .catch((error) => console.warn('[Main][Integrity]', error))
+    .then(warnOfMissingFiles)
+  await initializeAutoPrintSystem()
+  await startUpdateChecker()
+}
+
+function warnOfMissingFiles() {
+  const window = liveMainWindow()
+  if (!window) return
+  if (isIntegrityBroken() && !isIntegrityRecovered()) {
+    warn(window, t('main.integrity.title'), 'main.integrity.body', {
+      dir: `   ${getInstallDirectory()}`,
+    })
+    return
+  }
+  const missing = getMissingInstallFiles()
+  if (!missing.length) return
+  const programFolder = path.dirname(app.getPath('exe'))
+  warn(window, t('main.integrity.missingTitle'), 'main.integrity.missingBody', {
+    files: missing.map((file) => `   - ${path.relative(programFolder, file)}`).join('\n'),
+    dir: `   ${programFolder}`,
+  })
+}
+
+function warn(
+  window: BrowserWindow,
+  title: string,
+  text: Parameters<typeof t>[0],
+  values: Record<string, string>,
+) {
+  void dialog.showMessageBox(window, { type: 'warning', title, message: t(text, values) })
+}
+
+async function startUpdateChecker() {
+  const deviceId = getDeviceId()
+  const window = shell.mainWindow
+  if (!UpdateChecker || !deviceId || !window) return
+  const checker = new UpdateChecker({ mainWindow: window, currentVersion: getEffectiveVersion() })
+  shell.updateChecker = checker
+  checker.setDeviceId(deviceId)
+  // Also with checking switched off: only the version that follows an install can report on it.
+  checker
+    .reportPendingUpdateOutcome()
+    .catch((error) => console.warn('[Main] the last update was not reported:', error))
+  if (shell.rendererUIReady) checker.setRendererReady()
+  if (appConfig.check_update_on_startup !== false) await checker.start()
+}

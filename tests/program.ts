@@ -1,0 +1,172 @@
+import type { ChildProcess } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
+import type { Browser, Page } from 'playwright-core'
+import { afterAll } from 'vitest'
+import { Happenings } from '../sim/cloud/happenings'
+import type { DesktopFaults } from '../sim/desktop/faults'
+import { type LaunchOptions, launchTerminal } from '../sim/desktop/launch'
+import { type DesktopEvent, followDesktopLog } from '../sim/desktop/log-follower'
+import { createPc, type ShopPc } from '../sim/pc'
+
+export interface StartOptions extends Omit<LaunchOptions, 'output'> {
+  /** a PC of an earlier start; a fresh one without it */
+  pc?: ShopPc
+  faults?: DesktopFaults
+}
+
+const running = new Set<Terminal>()
+const created = new Set<ShopPc>()
+
+/** Starts the built program on a simulated PC. All of it is gone when the test file ends. */
+export function startTerminal({ pc = createPc(), faults, ...options }: StartOptions = {}) {
+  created.add(pc)
+  if (faults) switchFaults(pc, faults)
+  return new Terminal(pc, options)
+}
+
+/** What goes wrong on the desktop from now on. */
+export function switchFaults(pc: ShopPc, faults: DesktopFaults) {
+  fs.writeFileSync(path.join(pc.windows, 'desktop-faults.json'), JSON.stringify(faults, null, 2))
+}
+
+afterAll(async () => {
+  await Promise.all([...running].map((terminal) => terminal.stop()))
+  for (const pc of created) fs.rmSync(pc.root, { recursive: true, force: true })
+})
+
+export class Terminal {
+  /** all that the program and what it relaunched have printed */
+  output = ''
+  /** the exit code of the program that was started */
+  readonly exit: Promise<number | null>
+  /** the program, its windows and whatever it relaunched have ended */
+  readonly ended: Promise<void>
+  readonly #process: ChildProcess
+  readonly #events = new Happenings<DesktopEvent>()
+  readonly #log
+  #browser: Promise<Browser> | undefined
+
+  constructor(
+    readonly pc: ShopPc,
+    options: LaunchOptions,
+  ) {
+    running.add(this)
+    this.#log = followDesktopLog(pc, (event) => this.#events.add(event))
+    this.#process = launchTerminal(pc, { ...options, output: 'pipe' })
+    for (const stream of [this.#process.stdout, this.#process.stderr]) {
+      stream?.setEncoding('utf8').on('data', (text: string) => {
+        this.output += text
+      })
+    }
+    // The program may have ended before the last order reaches it.
+    this.#process.stdin?.on('error', () => {})
+    this.exit = new Promise((resolve) => this.#process.once('exit', resolve))
+    this.ended = new Promise((resolve) => {
+      this.#process.once('close', () => {
+        this.#log.read()
+        this.#log.close()
+        running.delete(this)
+        resolve()
+      })
+    })
+  }
+
+  get events(): readonly DesktopEvent[] {
+    return this.#events.all
+  }
+
+  /** The next event of the desktop's log with this name and these details that no earlier call gave. */
+  event(name: string, details: Record<string, unknown> = {}): Promise<DesktopEvent> {
+    const what = `${name} ${JSON.stringify(details)}`
+    return this.#whileRunning(
+      what,
+      this.#events.next(what, (event) => {
+        const same = Object.entries(details).every(([key, value]) => event[key] === value)
+        return event.event === name && same
+      }),
+    )
+  }
+
+  /** A window, message box, notification or the tray, by its title or a part of its address. */
+  page(name: string): Promise<Page> {
+    return this.#whileRunning(`the page ${name}`, this.#findPage(name))
+  }
+
+  async #findPage(name: string): Promise<Page> {
+    const [context] = (await this.#connect()).contexts()
+    if (!context) throw new Error('the browser has no pages')
+    for (;;) {
+      const changed = new Promise<void>((resolve) => {
+        context.once('page', () => resolve())
+        for (const page of context.pages()) page.once('load', () => resolve())
+        void this.#events
+          .next('a new title', ({ event }) => event === 'window-title')
+          .then(() => resolve())
+      })
+      for (const page of context.pages()) {
+        if (page.url().includes(name) || (await page.title().catch(() => '')) === name) return page
+      }
+      await changed
+    }
+  }
+
+  /** Clicks a button of a message box. */
+  async answer(title: string, button: string) {
+    const box = await this.page(`message box: ${title}`)
+    await box.getByRole('button', { name: button, exact: true }).click()
+  }
+
+  /** Clicks the tray's icon, or an entry of its menu. */
+  async clickTray(entry?: string) {
+    const tray = await this.page('tray')
+    const buttons = tray.getByRole('button')
+    await (entry ? buttons.getByText(entry, { exact: true }) : buttons.first()).click()
+  }
+
+  async clickNotification(title: string) {
+    const notification = await this.page(`notification: ${title}`)
+    await notification.getByRole('button').click()
+  }
+
+  /** Ends the process behind a page the hard way. */
+  async crash(page: Page) {
+    const session = await page.context().newCDPSession(page)
+    void session.send('Page.crash').catch(() => {})
+  }
+
+  /** Winds the program's clock on; it must have been started with one. */
+  advance(milliseconds: number) {
+    return this.#order({ do: 'advance', milliseconds })
+  }
+
+  power(event: 'suspend' | 'resume' | 'shutdown') {
+    return this.#order({ do: 'power', event })
+  }
+
+  #order(order: { do: string }) {
+    this.#process.stdin?.write(`${JSON.stringify(order)}\n`)
+    return this.event('order-done', order)
+  }
+
+  /** Ends whatever still runs, without asking the program. */
+  async stop() {
+    this.#process.stdin?.end()
+    await this.ended
+  }
+
+  #connect() {
+    this.#browser ??= this.event('browser').then(async ({ address }) => {
+      const { chromium } = await import('playwright-core')
+      return chromium.connectOverCDP(String(address))
+    })
+    return this.#browser
+  }
+
+  #whileRunning<T>(what: string, coming: Promise<T>): Promise<T> {
+    const ended = this.ended.then((): never => {
+      throw new Error(`the program ended before ${what}:\n${this.output}`)
+    })
+    return Promise.race([coming, ended])
+  }
+}
