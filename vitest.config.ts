@@ -26,6 +26,7 @@ export default defineConfig({
         test: {
           name: 'program',
           include: ['tests/**/*.test.ts'],
+          globalSetup: ['tests/built.ts'],
           testTimeout: 30_000,
           hookTimeout: 30_000,
           maxWorkers: 4,

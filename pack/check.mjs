@@ -12,7 +12,11 @@ const require = createRequire(import.meta.url)
 if (!fs.existsSync(path.join(here, 'node_modules/electron-builder'))) {
   console.log("Installing the installer's tools …")
   const npm = ['ci', '--no-audit', '--no-fund', '--loglevel=error', '--ignore-scripts']
-  const { status } = spawnSync('npm', npm, { cwd: here, stdio: 'inherit', shell: os.platform() === 'win32' })
+  const { status } = spawnSync('npm', npm, {
+    cwd: here,
+    stdio: 'inherit',
+    shell: os.platform() === 'win32',
+  })
   if (status !== 0) process.exit(1)
 }
 
@@ -45,7 +49,9 @@ try {
   const archive = path.join(work, 'out/win-unpacked/resources/app.asar')
   const files = listPackage(archive).map((file) => file.replaceAll('\\', '/').slice(1))
   const problems = inspect(files, JSON.parse(extractFile(archive, 'package.json').toString()))
-  console.log(`${files.length} entries are packed, ${(fs.statSync(archive).size / 2 ** 20).toFixed(1)} MB`)
+  console.log(
+    `${files.length} entries are packed, ${(fs.statSync(archive).size / 2 ** 20).toFixed(1)} MB`,
+  )
   for (const problem of problems) console.error(problem)
   process.exitCode = problems.length ? 1 : 0
 } finally {
@@ -65,11 +71,15 @@ function inspect(files, manifest) {
     'env-config.json',
     'printer-status-source.json',
   ]
-  const foreign = files.filter((file) => /(^|\/)(sim|tests|node_modules)(\/|$)|\.test\.|\.ts$/.test(file))
+  const foreign = files.filter((file) =>
+    /(^|\/)(sim|tests|node_modules)(\/|$)|\.test\.|\.ts$/.test(file),
+  )
   return [
     ...needed.filter((file) => !files.includes(file)).map((file) => `not packed: ${file}`),
     ...foreign.map((file) => `must not be packed: ${file}`),
     // The data folder of every installed terminal follows from the name alone.
-    ...(manifest.name === 'olvane-tavrik' && !manifest.productName ? [] : ['the package name changed']),
+    ...(manifest.name === 'olvane-tavrik' && !manifest.productName
+      ? []
+      : ['the package name changed']),
   ]
 }

@@ -36,6 +36,7 @@ module.exports = {
     allowToChangeInstallationDirectory: true,
     createDesktopShortcut: 'always',
     shortcutName: '澜舟印坊',
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: the builder fills it in
     artifactName: 'olvane-tavrik-setup-${version}.${ext}',
   },
 }

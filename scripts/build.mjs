@@ -6,8 +6,8 @@ import { pathToFileURL } from 'node:url'
 
 export const root = path.join(import.meta.dirname, '..')
 
-/** Programs that ship beside their JavaScript stay packages of their own. */
-const packages = ['koffi', 'pdf-to-printer']
+/** Too large to bundle, and used by the simulation alone. */
+const packages = ['playwright-core']
 const external = ['electron', 'original-fs', /^node:/, ...builtinModules, ...packages]
 
 const scripts = (outDir, inputs) => async () => {
@@ -47,7 +47,11 @@ const targets = {
   },
   sim: {
     sources: ['sim'],
-    build: scripts('out/sim', { electron: 'sim/desktop/index.ts', cloud: 'sim/cloud/main.ts' }),
+    build: scripts('out/sim', {
+      electron: 'sim/desktop/index.ts',
+      cloud: 'sim/cloud/main.ts',
+      start: 'sim/start.ts',
+    }),
   },
 }
 

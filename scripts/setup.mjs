@@ -14,7 +14,12 @@ function give(advice) {
 }
 
 function run(command, args, options = {}) {
-  const found = spawnSync(command, args, { cwd: root, stdio: 'inherit', shell: isWindows, ...options })
+  const found = spawnSync(command, args, {
+    cwd: root,
+    stdio: 'inherit',
+    shell: isWindows,
+    ...options,
+  })
   return found.status === 0
 }
 
@@ -40,10 +45,17 @@ function installPackages() {
   fs.utimesSync(path.join(root, 'node_modules/.package-lock.json'), now, now)
 }
 
-export const CHROMIUM_NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
+export const CHROMIUM_NAMES = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+]
 
 const onPath = (name) =>
-  (process.env.PATH ?? '').split(path.delimiter).some((folder) => fs.existsSync(path.join(folder, name)))
+  (process.env.PATH ?? '')
+    .split(path.delimiter)
+    .some((folder) => fs.existsSync(path.join(folder, name)))
 
 const hasChineseFont = () =>
   Boolean(spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).stdout?.trim())

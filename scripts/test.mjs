@@ -11,7 +11,9 @@ const tool = (name) => path.join(root, 'node_modules/.bin', name)
 function check(title, command, args) {
   const started = Date.now()
   const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit' })
-  console.log(`${status === 0 ? '✓' : '✗'} ${title} (${((Date.now() - started) / 1000).toFixed(1)} s)`)
+  console.log(
+    `${status === 0 ? '✓' : '✗'} ${title} (${((Date.now() - started) / 1000).toFixed(1)} s)`,
+  )
   return status === 0
 }
 

@@ -93,10 +93,9 @@ function onSecondInstance() {
     if (!shell.windowExpected) openMainWindow()
     return
   }
-  if (!window.isVisible()) {
-    window.show()
-    window.setSkipTaskbar(false)
-  }
+  // Minimised counts as not visible, so it comes first.
   if (window.isMinimized()) window.restore()
+  if (!window.isVisible()) window.show()
+  window.setSkipTaskbar(false)
   window.focus()
 }

@@ -1,9 +1,11 @@
-import type { ChildProcess } from 'node:child_process'
+import { EventEmitter } from 'node:events'
 import fs from 'node:fs'
 import path from 'node:path'
+import type { Writable } from 'node:stream'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll } from 'vitest'
 import { Happenings } from '../sim/cloud/happenings'
+import type { Order } from '../sim/desktop/control'
 import type { DesktopFaults } from '../sim/desktop/faults'
 import { type LaunchOptions, launchTerminal } from '../sim/desktop/launch'
 import { type DesktopEvent, followDesktopLog } from '../sim/desktop/log-follower'
@@ -42,8 +44,9 @@ export class Terminal {
   readonly exit: Promise<number | null>
   /** the program, its windows and whatever it relaunched have ended */
   readonly ended: Promise<void>
-  readonly #process: ChildProcess
+  readonly #orders: Writable
   readonly #events = new Happenings<DesktopEvent>()
+  readonly #heard = new EventEmitter()
   readonly #log
   #browser: Promise<Browser> | undefined
 
@@ -52,18 +55,22 @@ export class Terminal {
     options: LaunchOptions,
   ) {
     running.add(this)
-    this.#log = followDesktopLog(pc, (event) => this.#events.add(event))
-    this.#process = launchTerminal(pc, { ...options, output: 'pipe' })
-    for (const stream of [this.#process.stdout, this.#process.stderr]) {
+    this.#log = followDesktopLog(pc, (event) => {
+      // A relaunched program has a browser of its own.
+      if (event.event === 'browser') this.#browser = connect(String(event.address))
+      this.#events.add(event)
+      this.#heard.emit('event')
+    })
+    const { process, orders } = launchTerminal(pc, { ...options, output: 'pipe' })
+    this.#orders = orders
+    for (const stream of [process.stdout, process.stderr]) {
       stream?.setEncoding('utf8').on('data', (text: string) => {
         this.output += text
       })
     }
-    // The program may have ended before the last order reaches it.
-    this.#process.stdin?.on('error', () => {})
-    this.exit = new Promise((resolve) => this.#process.once('exit', resolve))
+    this.exit = new Promise((resolve) => process.once('exit', resolve))
     this.ended = new Promise((resolve) => {
-      this.#process.once('close', () => {
+      process.once('close', () => {
         this.#log.read()
         this.#log.close()
         running.delete(this)
@@ -94,20 +101,15 @@ export class Terminal {
   }
 
   async #findPage(name: string): Promise<Page> {
-    const [context] = (await this.#connect()).contexts()
-    if (!context) throw new Error('the browser has no pages')
     for (;;) {
-      const changed = new Promise<void>((resolve) => {
-        context.once('page', () => resolve())
-        for (const page of context.pages()) page.once('load', () => resolve())
-        void this.#events
-          .next('a new title', ({ event }) => event === 'window-title')
-          .then(() => resolve())
-      })
-      for (const page of context.pages()) {
+      const changed = new Promise((resolve) => this.#heard.once('event', resolve))
+      const context = (await this.#browser?.catch(() => undefined))?.contexts()[0]
+      const opened = new Promise((resolve) => context?.once('page', resolve))
+      const loaded = context?.pages().map((page) => page.waitForEvent('load').catch(() => {})) ?? []
+      for (const page of context?.pages() ?? []) {
         if (page.url().includes(name) || (await page.title().catch(() => '')) === name) return page
       }
-      await changed
+      await Promise.race([changed, opened, ...loaded])
     }
   }
 
@@ -144,23 +146,15 @@ export class Terminal {
     return this.#order({ do: 'power', event })
   }
 
-  #order(order: { do: string }) {
-    this.#process.stdin?.write(`${JSON.stringify(order)}\n`)
+  #order(order: Order) {
+    this.#orders.write(`${JSON.stringify(order)}\n`)
     return this.event('order-done', order)
   }
 
   /** Ends whatever still runs, without asking the program. */
   async stop() {
-    this.#process.stdin?.end()
+    this.#orders.end()
     await this.ended
-  }
-
-  #connect() {
-    this.#browser ??= this.event('browser').then(async ({ address }) => {
-      const { chromium } = await import('playwright-core')
-      return chromium.connectOverCDP(String(address))
-    })
-    return this.#browser
   }
 
   #whileRunning<T>(what: string, coming: Promise<T>): Promise<T> {
@@ -169,4 +163,10 @@ export class Terminal {
     })
     return Promise.race([coming, ended])
   }
+}
+
+/** Loaded when the first browser is there: a test that clicks nothing needs none. */
+async function connect(address: string): Promise<Browser> {
+  const { chromium } = await import('playwright-core')
+  return chromium.connectOverCDP(address)
 }

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
-import { contentSecurityPolicy } from '../src/shared/content-security-policy'
+import { contentSecurityPolicy } from '../src/shared/content-security-policy.ts'
 
 const root = path.join(import.meta.dirname, '..')
 

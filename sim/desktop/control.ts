@@ -1,9 +1,10 @@
+import { Socket } from 'node:net'
 import { createInterface } from 'node:readline'
 import { note } from './log'
 import { powerMonitor } from './power'
 
-/** What whoever started the program can do to it, one line of JSON each on its standard input. */
-type Order =
+/** What whoever started the program can do to it, one line of JSON each. */
+export type Order =
   | { do: 'power'; event: 'suspend' | 'resume' | 'shutdown' }
   | { do: 'advance'; milliseconds: number }
 
@@ -11,13 +12,17 @@ interface Clock {
   tickAsync(milliseconds: number): Promise<number>
 }
 
+/** Its number among the open files, when a starter holds the other end. */
+export const starterPipe = Number(process.env.SIM_STARTER) || undefined
+
 /** Follows the starter's orders, and ends when the starter is gone. */
-export function followStarter() {
-  const lines = createInterface({ input: process.stdin })
+export function followStarter(fd: number) {
+  const pipe = new Socket({ fd, readable: true, writable: false })
+  const lines = createInterface({ input: pipe })
   lines.on('line', (line) => void obey(JSON.parse(line)))
   lines.on('close', () => process.exit(1))
-  // The input alone does not keep the program running.
-  ;(process.stdin as unknown as { unref(): void }).unref()
+  // The pipe alone does not keep the program running.
+  pipe.unref()
 }
 
 async function obey(order: Order) {

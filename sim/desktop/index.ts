@@ -6,7 +6,7 @@ import type * as Electron from 'electron'
 import { app as simApp } from './app'
 import { browser } from './browser'
 import { BrowserWindow as SimBrowserWindow } from './browser-window'
-import { followStarter } from './control'
+import { followStarter, starterPipe } from './control'
 import { dialog as simDialog } from './dialog'
 import { nativeTheme as simNativeTheme, screen as simScreen } from './display'
 import { instanceOwner } from './instance-lock'
@@ -46,5 +46,5 @@ export const Tray = as<typeof Electron.Tray>(loud('Tray', SimTray))
 if (process.env.SIM_PROGRAM === String(process.pid)) {
   note('start', { pid: process.pid, args: process.argv.slice(2) })
   if (!instanceOwner()) void browser()
-  if (process.env.SIM_STARTER === 'stdin') followStarter()
+  if (starterPipe) followStarter(starterPipe)
 }

@@ -1,4 +1,5 @@
-import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
+import type { Writable } from 'node:stream'
 import { pcEnvironment, type ShopPc } from '../pc'
 
 export interface LaunchOptions {
@@ -15,22 +16,32 @@ export interface LaunchOptions {
   output?: 'inherit' | 'pipe'
 }
 
-/**
- * Starts the terminal on a simulated PC. It ends when its standard input is closed, so it never
- * outlives the caller; "close" of the returned process means that its windows are gone too.
- */
-export function launchTerminal(pc: ShopPc, options: LaunchOptions = {}): ChildProcess {
+const STARTER_PIPE = 3
+
+export interface Launched {
+  /** its "close" means that the windows and relaunched programs are gone too */
+  process: ChildProcess
+  /** takes orders, one line of JSON each; ending it ends the program */
+  orders: Writable
+}
+
+/** Starts the terminal on a simulated PC. It never outlives the caller, however that ends. */
+export function launchTerminal(pc: ShopPc, options: LaunchOptions = {}): Launched {
   const { packaged = true, entry = 'out/main/index.cjs', args = [], output = 'inherit' } = options
   const first = options.clock ? ['--require', './sim/desktop/clock.cjs'] : []
-  const stdio: StdioOptions = ['pipe', output, output]
-  return spawn(process.execPath, [...first, '--require', './sim/register.cjs', entry, ...args], {
-    stdio,
+  const command = [...first, '--require', './sim/register.cjs', entry, ...args]
+  const program = spawn(process.execPath, command, {
+    stdio: ['ignore', output, output, 'pipe'],
     env: {
       ...process.env,
       ...pcEnvironment(pc),
       SIM_PACKAGED: packaged ? '1' : '',
-      SIM_STARTER: 'stdin',
+      SIM_STARTER: String(STARTER_PIPE),
       ...options.env,
     },
   })
+  const orders = program.stdio[STARTER_PIPE] as Writable
+  // The program may have ended before the last order reaches it.
+  orders.on('error', () => {})
+  return { process: program, orders }
 }

@@ -101,6 +101,18 @@ const languageNeutral = new Set([
   'main.order.a6',
   'main.order.b4',
   'main.order.b5',
+  'main.close.confirm',
+  'main.system.ok',
+  'main.tray.tooltip',
+  'print.formatShrink.twoInOne',
+  'print.formatShrink.threeInOne',
+  'print.formatShrink.fourInOne',
+  'print.shrink6Combined',
+  'print.shrink8Combined',
+  'print.shrink9Combined',
+  'print.shrink16Combined',
+  'print.shrinkCombined',
+  'common.confirm',
 ])
 const isEnglish = (text: string) => /[a-z]/i.test(text) && !han.test(text)
 

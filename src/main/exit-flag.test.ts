@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 let exits: typeof import('./exit-flag')
@@ -7,7 +8,7 @@ beforeEach(async () => {
   vi.useFakeTimers()
   vi.resetModules()
   exits = await import('./exit-flag')
-  fs.mkdirSync(exits.getExitFlagPath().replace('exit-flag.json', ''), { recursive: true })
+  fs.mkdirSync(path.dirname(exits.getExitFlagPath()), { recursive: true })
 })
 afterEach(() => {
   vi.useRealTimers()

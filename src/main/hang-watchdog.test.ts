@@ -1,11 +1,11 @@
 import fs from 'node:fs'
-import os from 'node:os'
 import path from 'node:path'
 import { powerMonitor } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { thisPc } from '../../sim/pc'
 import { startHangWatchdog } from './hang-watchdog'
 
-const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'hang-'))
+const folder = thisPc().temp
 const lastRelaunch = path.join(folder, '.hang_relaunch')
 const app = { getPath: () => folder, relaunch: vi.fn(), exit: vi.fn() }
 

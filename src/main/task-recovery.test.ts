@@ -59,7 +59,7 @@ test('only the dialog itself can answer, and it leaves nothing behind', async ()
   answerFrom(dialog.webContents, 0)
   expect(await answer).toBe(0)
   expect(ipcMain.listenerCount('recovery-dialog-result')).toBe(0)
-  await vi.waitFor(() => expect(pageFiles()).toEqual([]))
+  expect(pageFiles()).toEqual([])
 })
 
 test.each([

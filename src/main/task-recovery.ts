@@ -48,7 +48,7 @@ function ask(parent: BrowserWindow, taskNames: string[]): Promise<number> {
     ipcMain.on(CHANNEL, onAnswer)
     dialog.once('closed', () => {
       ipcMain.off(CHANNEL, onAnswer)
-      fs.rm(page, { force: true }, () => {})
+      removePage(page)
       resolve(SKIP)
     })
     dialog.once('ready-to-show', () => dialog.show())
@@ -56,6 +56,15 @@ function ask(parent: BrowserWindow, taskNames: string[]): Promise<number> {
     webContents.once('render-process-gone', (_event, details) => giveUp(details.reason))
     loadPage(dialog, page, taskNames).catch(giveUp)
   })
+}
+
+/** At once: the program may be about to end. */
+function removePage(file: string) {
+  try {
+    fs.rmSync(file, { force: true })
+  } catch {
+    // the system clears its temporary folder one day
+  }
 }
 
 function openWindow(parent: BrowserWindow) {

@@ -1,13 +1,13 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
+import type { LogQuery, LogQueryResult } from '../shared/records/operation-log'
 import { LineWriter } from './line-writer'
 import { cleanBySize, deleteExpiredDays, folderSize } from './log-cleanup'
-import { type LogQuery, type LogQueryResult, searchLog } from './log-search'
+import { searchLog } from './log-search'
 import { localTimestamp } from './log-time'
 
 export { LOG_ACTIONS } from './log-actions'
-export type { LogQuery, LogQueryResult } from './log-search'
 
 type Details = Record<string, unknown>
 

@@ -1,34 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import type { LogEntry, LogQuery, LogQueryResult } from '../shared/records/operation-log'
 import { localTimestamp } from './log-time'
-
-/** A date text `YYYY-MM-DD` stands for that local day, anything else for the day it falls in. */
-type LogDate = string | number | Date
-
-export interface LogQuery {
-  startDate?: LogDate
-  endDate?: LogDate
-  level?: string
-  keyword?: string
-  page?: number
-  pageSize?: number
-}
-
-export interface LogEntry {
-  ts: string
-  terminal_id: string
-  device_id: string
-  level: string
-  action: string
-  [detail: string]: unknown
-}
-
-export interface LogQueryResult {
-  total: number
-  page: number
-  pageSize: number
-  items: LogEntry[]
-}
 
 const MOST_DAYS = 31
 
@@ -84,7 +57,8 @@ function daysOf({ startDate, endDate }: LogQuery): string[] {
   return days
 }
 
-function localDay(date: LogDate | undefined): Date | undefined {
+/** A date text `YYYY-MM-DD` stands for that local day, anything else for the day it falls in. */
+function localDay(date: LogQuery['startDate']): Date | undefined {
   if (!date) return undefined
   const isDayName = typeof date === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(date)
   // Without a time of day the text would mean midnight in Greenwich.

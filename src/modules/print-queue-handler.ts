@@ -33,10 +33,10 @@ export class AutoPrintQueueHandlerV2 {
   /** None when it could not be created; the handler then works on the files itself. */
   readonly queueManager: UnifiedQueueManager | null = findTaskStore()
   readonly queueFilePath = this.queueManager
-    ? this.queueManager.getQueueFilePath()
+    ? (this.queueManager.getQueueFilePath() ?? '')
     : findQueueFile('print-queue.json')
   readonly recordsFilePath = this.queueManager
-    ? this.queueManager.getRecordsFilePath()
+    ? (this.queueManager.getRecordsFilePath() ?? '')
     : findQueueFile('print-records.json')
 
   /** by printer: whether its loop runs, and the task that it prints */
@@ -67,8 +67,46 @@ export class AutoPrintQueueHandlerV2 {
 
   _printersNativeModule: unknown
 
+  /** what the print gate remembers of each printer; the alias is the name that the operator knows */
+  readonly _printerAliasMap = new Map<string, string>()
+  _currentTaskAlias: string | null = null
+  readonly _alertedPrinters = new Map<string, number>()
+  readonly _printerCheckCache = new Map<string, unknown>()
+  readonly _networkPrinterCache = new Map<string, unknown>()
+  readonly _networkCacheExpiry = 120_000
+  readonly _gateBlockCache = new Map<string, unknown>()
+  readonly _gateWarmups = new Set<string>()
+  readonly _gateProbeInflight = new Map<string, Promise<unknown>>()
+  readonly GATE_BLOCK_CACHE_MS = 12_000
+  readonly GATE_PASS_CACHE_MS = 60_000
+  readonly OFFLINE_RETRY_POLL_INTERVAL_MS = 500
+  readonly OFFLINE_RETRY_TAIL_ALLOWANCE_MS = 2000
+
+  /** the watch over a printer that refuses to print; its class does not exist yet */
+  _abnormalMonitor = null
+  readonly ABNORMAL_MONITOR_INTERVAL_MS = 2000
+  readonly ABNORMAL_MONITOR_NORMAL_RECHECK_MS = 1000
+  readonly ABNORMAL_MONITOR_PROBE_TIMEOUT_MS = 8000
+  readonly ABNORMAL_MONITOR_CONSECUTIVE_NORMAL = 2
+  readonly ABNORMAL_MONITOR_MAX_DURATION_MS = 300_000
+
+  /** the circuit breaker's class does not exist yet, so its timer does not run either */
+  readonly _breaker = null
+  healthCheckTimer: NodeJS.Timeout | undefined
+  readonly circuitBreakerConfig = {
+    consecutiveFailThreshold: 3,
+    circuitOpenDuration: 60_000,
+    halfOpenMaxAttempts: 1,
+    halfOpenRetryWindow: 15_000,
+    successThreshold: 2,
+    healthCheckInterval: 30_000,
+  }
+
   constructor(public mainWindow: BrowserWindow | null = null) {
     if (mainWindow) this.queueManager?.setMainWindow(mainWindow)
+    if (!this.queueManager && !fs.existsSync(this.queueFilePath)) {
+      this.writeQueueFile({ queue: [], lastUpdated: new Date().toISOString() }).catch(() => {})
+    }
     this._loadNativePrinterModule()
   }
 

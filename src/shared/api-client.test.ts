@@ -11,7 +11,7 @@ interface Received {
 }
 
 /** A reply is JSON unless it says otherwise; `never` leaves the caller waiting. */
-type Reply = { status?: number; type?: string; body?: unknown; never?: true }
+type Reply = { status?: number; type?: string; body?: unknown; never?: true; broken?: true }
 
 const { LOGIN_ENDPOINT, REFRESH_ENDPOINT } = SHARED_API_CONFIG.AUTH
 const received: Received[] = []
@@ -23,6 +23,7 @@ const cloud = http.createServer(async (request, response) => {
   received.push({ path, method, headers, body })
   const reply = answer({ path, method, headers, body })
   if (reply.never) return
+  if (reply.broken) return void request.socket.destroy()
   response.writeHead(reply.status ?? 200, { 'Content-Type': reply.type ?? 'application/json' })
   response.end(typeof reply.body === 'string' ? reply.body : JSON.stringify(reply.body ?? {}))
 })
@@ -45,7 +46,10 @@ beforeAll(async () => {
   for (const level of ['warn', 'error'] as const)
     vi.spyOn(console, level).mockImplementation(() => {})
 })
-afterAll(() => void cloud.close())
+afterAll(() => {
+  cloud.closeAllConnections()
+  cloud.close()
+})
 beforeEach(() => {
   received.length = 0
   pauses = []
@@ -113,11 +117,10 @@ test.each<[string, Reply, unknown]>([
   expect(await client.post('/a')).toEqual(expected)
 })
 
-test('an unreachable cloud is tried four times', async () => {
-  const unreachable = new ApiClient({ ...config, BASE_URL: 'http://127.0.0.1:1' })
-  const delay = vi.spyOn(unreachable, 'delay').mockResolvedValue()
-  expect(await failureOf(unreachable.post('/a'))).toBe('fetch failed')
-  expect(delay).toHaveBeenCalledTimes(3)
+test('a connection that breaks is tried four times', async () => {
+  answer = () => ({ broken: true })
+  expect(await failureOf(client.post('/a'))).toBe('fetch failed')
+  expect([received.length, pauses]).toEqual([4, [1000, 2000, 4000]])
 })
 
 test('no reply within 30 s ends the call without a retry, as does a text that says timeout', async () => {

@@ -33,7 +33,7 @@ export function t(key: MessageKey | RunTimeKey, params: MessageParams = {}): str
   const { [current]: chosen, [DEFAULT_LANGUAGE]: fallback } = loadCatalogues()
   const text = resolveKey(chosen, key) ?? resolveKey(fallback, key)
   if (text === undefined) {
-    console.warn(`[i18n-main] No text for ${key}`)
+    console.warn(`[i18n-main] 缺失翻译 key: ${key}`)
     return ''
   }
   return fillIn(text, params)

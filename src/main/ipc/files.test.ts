@@ -86,6 +86,7 @@ test('a damaged settings file is told after the log days were taken over', async
 })
 
 test('the uninstall helper finds its data and itself outside the installation', async () => {
+  Object.assign(app, { isPackaged: true })
   const folder = path.join(process.env.APPDATA as string, 'olvane-tavrik')
   const config = { device_unique_id: 'id', uninstall_token: 'token', tenant_id: 1, store_id: 2 }
   const save = (values: unknown) => ask('save-uninstall-config', values)

@@ -21,7 +21,7 @@ export async function updateAppConfig(
     },
     auto_start: async (value) => {
       appConfig.auto_start = Boolean(value)
-      autostartFailed = true
+      autostartFailed = true // until the answer says otherwise
       autostartFailed = !(await setAutostart(appConfig.auto_start)).success
     },
     is_dark: (value) => {

@@ -83,7 +83,7 @@ export const queueFileIo = {
 
   /** Sorts the records by the outcome of their items, as earlier versions did not. */
   migrateRecordsData(this: AutoPrintQueueHandlerV2, records: RecordsData): RecordsData {
-    if (migrateRecords(records, this)) {
+    if (migrateRecords(records, this.calculateTaskStats)) {
       records.lastUpdated = new Date().toISOString()
       writeStateFileSync(this.recordsFilePath, JSON.stringify(records))
       this._syncRecordsCacheAfterWrite(records)

@@ -56,7 +56,7 @@ export class CoalescedFile {
     this.writing = true
     this.changed = false
     const waiters = this.waiters.splice(0)
-    const error = await this.write()
+    const error = await this.tryToWrite()
     for (const waiter of waiters) {
       if (error) waiter.reject(error)
       else waiter.resolve()
@@ -72,8 +72,9 @@ export class CoalescedFile {
     this.timer = undefined
   }
 
-  /** A last step before memory is read for a write; when it fails, so does the write. */
-  protected beforeWrite() {}
+  protected async write(path: string): Promise<void> {
+    await writeStateFile(path, this.text())
+  }
 
   private openWindow() {
     this.timer ??= setTimeout(() => {
@@ -82,11 +83,10 @@ export class CoalescedFile {
     }, WINDOW_MS).unref()
   }
 
-  private async write(): Promise<Error | undefined> {
+  private async tryToWrite(): Promise<Error | undefined> {
     try {
       if (!this.path) throw new Error('there is no data folder to write to')
-      this.beforeWrite()
-      await writeStateFile(this.path, this.text())
+      await this.write(this.path)
       return undefined
     } catch (error) {
       const name = this.path && path.basename(this.path)

@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError } from '../log-helpers'
 import { setAsideDamagedFile } from '../state-file'
@@ -18,6 +19,8 @@ export interface MemoryOf<Lists> {
 export class ReloadableFile<Lists> extends CoalescedFile {
   /** The file exists, but nobody has seen what is in it. */
   private unread = false
+  /** tells the file that memory was last in step with from one that others have written */
+  private known: string | undefined
 
   constructor(
     path: string | null,
@@ -26,11 +29,17 @@ export class ReloadableFile<Lists> extends CoalescedFile {
     super(path, memory.text)
   }
 
-  /** Memory takes over what the file holds, unless memory is ahead of it. */
+  /**
+   * Memory takes over what others have written. It stays when it is ahead of the file, and also when the
+   * file is as this store left it: tasks in print are changed in place before they are written.
+   */
   load() {
     if (!this.path || this.isUnsaved) return
     try {
+      const found = identify(this.path)
+      if (found === this.known) return
       this.takeOver(readStateFile(this.path), this.path)
+      this.known = found
       this.unread = false
     } catch (error) {
       this.unread = true
@@ -38,15 +47,24 @@ export class ReloadableFile<Lists> extends CoalescedFile {
     }
   }
 
+  protected override async write(path: string) {
+    if (this.unread) this.joinUnread(path)
+    await super.write(path)
+    try {
+      this.known = identify(path)
+    } catch {
+      this.known = undefined
+    }
+  }
+
   /** A file that could not be read at the start must not be replaced unseen. */
-  protected override beforeWrite() {
-    if (!this.path || !this.unread) return
+  private joinUnread(path: string) {
     const since = this.memory.get()
     try {
-      this.takeOver(readStateFile(this.path), this.path)
+      this.takeOver(readStateFile(path), path)
       this.memory.set(this.memory.join(this.memory.get(), since))
     } catch {
-      const aside = setAsideDamagedFile(this.path)
+      const aside = setAsideDamagedFile(path)
       if (!aside.success) throw new Error(aside.damage)
     }
     this.unread = false
@@ -59,4 +77,10 @@ export class ReloadableFile<Lists> extends CoalescedFile {
     this.memory.set(lists)
     if (!asStored) this.noteChange()
   }
+}
+
+/** Every whole write makes a new file. */
+function identify(path: string) {
+  const found = fs.statSync(path, { throwIfNoEntry: false })
+  return found && [found.ino, found.mtimeMs, found.size].join()
 }

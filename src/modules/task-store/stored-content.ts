@@ -38,7 +38,7 @@ function readHeldFile(file: string) {
 /** Keeps the bytes of a file that parses but holds something else than it should. */
 export function keepOddFile(file: string) {
   const copy = `${file}.corrupt-${Date.now()}`
-  report(`a part of it has the wrong form and is left out; all of it stays in ${copy}`, file)
+  report(`${file}: what has the wrong form is left out; the file as it was stays in ${copy}`)
   try {
     fs.copyFileSync(file, copy)
   } catch (error) {
@@ -88,7 +88,7 @@ export function readRecords(value: unknown, present: RecordsData): StoredLists<R
 /** A file that is no object at all has every list in the wrong form. */
 function membersOf(value: unknown): Record<string, unknown> {
   if (isObject(value)) return value as Record<string, unknown>
-  return { queue: value, success: value, partial: value, failed: value }
+  return { queue: '', success: '', partial: '', failed: '' }
 }
 
 function usableEntries<Entry>(list: unknown, present: Entry[]) {

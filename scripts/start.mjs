@@ -1,0 +1,86 @@
+// Starts the terminal in a simulated shop. With --dev: the page from the development server, the
+// developer tools, and a new start of the program whenever its code changes.
+import { spawn } from 'node:child_process'
+import fs from 'node:fs'
+import path from 'node:path'
+import { setUp } from './setup.mjs'
+
+setUp()
+const { build, root } = await import('./build.mjs')
+
+// The desktop platform itself runs on Windows; there the program is always a development run.
+const isWindows = process.platform === 'win32'
+const isDevelopment = isWindows || process.argv.includes('--dev')
+
+const inRoot = { cwd: root, stdio: 'inherit' }
+
+if (!isDevelopment) {
+  await build()
+  const shop = spawn(process.execPath, ['out/sim/start.cjs'], inRoot)
+  endWith(shop)
+  shop.once('exit', (code) => process.exit(code ?? 0))
+} else {
+  const { createServer } = await import('vite')
+  const page = await createServer({ configFile: path.join(root, 'ui/vite.config.ts') })
+  await page.listen()
+  process.env.PAGE_SERVER = page.resolvedUrls.local[0]
+  await build(['main', 'preload', 'sim'])
+  const start = isWindows
+    ? await onWindows()
+    : () => spawn(process.execPath, ['out/sim/start.cjs', '--dev'], inRoot)
+  restartOnChange(start)
+}
+
+/** Real Electron with the simulated cloud, whose addresses lie beside the platform's own files. */
+async function onWindows() {
+  const cloud = spawn(process.execPath, ['out/sim/cloud.cjs'], {
+    ...inRoot,
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+  })
+  endWith(cloud)
+  const { url } = await new Promise((resolve) => cloud.once('message', resolve))
+  const { default: electron } = await import('electron')
+  const resources = path.join(path.dirname(electron), 'resources')
+  const api = {
+    api: url,
+    storeApi: url,
+    storeSite: url,
+    orderServer: `${url.replace('http', 'ws')}/ws`,
+  }
+  const deployment = { environments: { prod: api, test: api }, releasePlatform: url }
+  fs.writeFileSync(path.join(resources, 'deployment.json'), JSON.stringify(deployment, null, 2))
+  return () => spawn(electron, ['.'], inRoot)
+}
+
+function restartOnChange(start) {
+  let program
+  let restarting = false
+  const run = () => {
+    program = start()
+    program.once('exit', (code) => {
+      if (restarting) run()
+      else process.exit(code ?? 0)
+      restarting = false
+    })
+  }
+  run()
+  endWith({ kill: (signal) => program.kill(signal) })
+
+  let waiting
+  fs.watch(path.join(root, 'src'), { recursive: true }, () => {
+    clearTimeout(waiting)
+    waiting = setTimeout(async () => {
+      try {
+        if (!(await build(['main', 'preload'])).length) return
+        restarting = true
+        program.kill()
+      } catch (error) {
+        console.error(error.message)
+      }
+    }, 200)
+  })
+}
+
+function endWith(child) {
+  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal))
+}

@@ -1,0 +1,146 @@
+import path from 'node:path'
+import { app } from 'electron'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { PrintTask } from '../../shared/records/print-task'
+import { type ArchiveEntry, RECORD_TYPES } from '../../shared/records/queue-data'
+import { DirectoryListener } from '../auto-print/directory-listener'
+import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
+import { UnifiedQueueManager } from '../unified-queue-manager'
+import { type Fault, MemoryDisk } from './memory-disk'
+import { silence } from './silence'
+
+// Every run of a test is a start of the program, with a task store of its own.
+const running = vi.hoisted(() => ({ store: undefined as unknown }))
+vi.mock('../unified-queue-manager', async (original) => ({
+  ...(await original<typeof import('../unified-queue-manager')>()),
+  getUnifiedQueueManager: () => running.store,
+}))
+
+const folder = app.getPath('userData')
+const files = ['print-queue.json', 'print-records.json', 'removed-tasks-index.json']
+let disk: MemoryDisk
+let sawHalfFile: boolean
+const DAYS = 24 * 60 * 60 * 1000
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  sawHalfFile = false
+  disk = new MemoryDisk(folder)
+  disk.onStep = () => {
+    if (findHalfFile()) sawHalfFile = true
+    // Others may ask for a reload at any moment; what is not written yet must survive it.
+    startedStore().reloadFromFiles()
+  }
+  silence()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+/** What any other program that reads at this moment would meet. */
+function findHalfFile() {
+  return files.find((name) => {
+    const stored = disk.files.get(path.join(folder, name))
+    try {
+      if (stored) JSON.parse(stored.text)
+      return false
+    } catch {
+      return true
+    }
+  })
+}
+
+const startedStore = () => running.store as UnifiedQueueManager
+
+function startStore() {
+  const store = new UnifiedQueueManager()
+  running.store = store
+  return store
+}
+
+/** What the program's callers were told. */
+interface Promises {
+  kept: Set<string>
+  gone: Set<string>
+}
+
+/** An hour of a shop in short: orders come, are printed and archived, given up, forgotten. */
+async function serveCustomers({ kept, gone }: Promises) {
+  const store = startStore()
+  const handler = new AutoPrintQueueHandlerV2()
+  const confirm = async (id: string, change: Promise<unknown>, ids = kept) => {
+    kept.delete(id)
+    const done = await change.catch(() => false)
+    if (done) ids.add(id)
+  }
+  const order = (id: string, more?: Partial<PrintTask>): PrintTask => ({
+    id,
+    order_id: id,
+    items: [{ order_item_id: id, status: 'completed' }],
+    ...more,
+  })
+  const add = (id: string) => confirm(id, store.addTask(order(id)))
+  const archive = async (id: string) => {
+    const task = store.getTask(id)
+    // A record that was not written does not take the task away.
+    if (task) await handler.archiveTaskToRecords({ ...task, status: 'completed' }, 'success')
+  }
+
+  await Promise.all([add('a'), add('b'), add('c')])
+  const change = store.updateTask('a', { status: 'processing' }).catch(() => {})
+  await Promise.all([add('d'), change])
+  await archive('a')
+  await Promise.all([archive('b'), add('e'), confirm('c', store.removeTask('c'), gone)])
+
+  const createdAt = new Date(Date.now() - 2 * DAYS).toISOString()
+  const records = store.getRecords()
+  const finished = { ...handler._buildArchiveEntry(order('old'), 'success'), createdAt }
+  records.success.push(finished as ArchiveEntry)
+  await store.writeRecordsData(records).catch(() => {})
+  await new DirectoryListener().cleanupOldRecords()
+  await add('f')
+  await store.flushAll()
+}
+
+async function runWith(fault: Fault, at: number) {
+  disk.format({ at, kind: fault })
+  const promises: Promises = { kept: new Set(), gone: new Set() }
+  void serveCustomers(promises)
+  await vi.advanceTimersByTimeAsync(10_000)
+  const wasReached = disk.steps >= at
+
+  vi.clearAllTimers()
+  disk.restart()
+  const store = startStore()
+  void store.syncOfflineTasks()
+  await vi.advanceTimersByTimeAsync(1000)
+  const left = [store.queue, ...RECORD_TYPES.map((type) => store.records[type])].flat()
+  const ids = left.map((entry) => entry.id)
+  vi.clearAllTimers()
+
+  const place = `step ${at} ${fault}`
+  expect(ids, place).toEqual([...new Set(ids)])
+  expect(ids, place).toEqual(expect.arrayContaining([...promises.kept]))
+  expect(
+    ids.filter((id) => promises.gone.has(id)),
+    place,
+  ).toEqual([])
+  expect(sawHalfFile || findHalfFile(), place).toBeFalsy()
+  return { wasReached, ids }
+}
+
+test('the shop keeps every order while nothing fails', async () => {
+  const { ids } = await runWith('fails', Infinity)
+  expect(ids.sort()).toEqual(['a', 'b', 'd', 'e', 'f'])
+})
+
+test.each<Fault>(['fails', 'fails from now on', 'is slow', 'loses power'])(
+  'no order is lost or doubled when a step of the disk %s',
+  async (fault) => {
+    let at = 0
+    do at++
+    while ((await runWith(fault, at)).wasReached)
+    expect(at).toBeGreaterThan(20)
+  },
+)

@@ -1,0 +1,328 @@
+import path from 'node:path'
+import { app, type BrowserWindow } from 'electron'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { PrintTask } from '../shared/records/print-task'
+import type { ArchiveEntry } from '../shared/records/queue-data'
+import { getLocalLogger } from './local-logger'
+import { MemoryDisk } from './task-store/memory-disk'
+import { silence } from './task-store/silence'
+import { UnifiedQueueManager } from './unified-queue-manager'
+
+const outbox = vi.hoisted(() => ({ addAbandon: vi.fn(), flushPending: async () => {} }))
+vi.mock('./order/order-abandon', () => ({ getOrderAbandon: () => outbox }))
+
+const at = (name: string) => path.join(app.getPath('userData'), name)
+const queueFile = at('print-queue.json')
+const recordsFile = at('print-records.json')
+const NOW = new Date('2026-03-01T08:00:00.000Z')
+
+let disk: MemoryDisk
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW })
+  silence()
+  disk = new MemoryDisk(app.getPath('userData'))
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  outbox.addAbandon.mockReset()
+})
+
+const stored = (file = queueFile) => JSON.parse(disk.read(file))
+const ids = (entries: { id: string }[]) => entries.map((entry) => entry.id)
+const record = (id: string) => ({ id, items: [] }) as unknown as ArchiveEntry
+
+/** Runs an operation of the store and the timers that it waits for. */
+async function finish<Result>(operation: Promise<Result>): Promise<Result> {
+  const outcome = operation.then(
+    (result) => () => result,
+    (error) => () => {
+      throw error
+    },
+  )
+  await vi.advanceTimersByTimeAsync(3000)
+  return (await outcome)()
+}
+
+async function storeWith(...tasks: PrintTask[]) {
+  const store = new UnifiedQueueManager()
+  await finish(store.addTasks(tasks))
+  return store
+}
+
+function openWindow(store: UnifiedQueueManager) {
+  const send = vi.fn()
+  const alive = { isDestroyed: () => false }
+  store.setMainWindow({ ...alive, webContents: { ...alive, send } } as unknown as BrowserWindow)
+  return send
+}
+
+describe('start', () => {
+  test.each([
+    ['empty', '', []],
+    ['cut short', '{"queue":[{"id":"a"}', []],
+    ['full of zeros', '\0'.repeat(30), []],
+    ['a bare list', '[{"id":"a"}]', []],
+    ['without a list', '{"queue":"a"}', []],
+    ['with a hole', '{"queue":[null,{"id":"a"}]}', ['a']],
+  ])('a queue file that is %s is kept, and the program goes on', async (_, text, expected) => {
+    disk.write(queueFile, text)
+    disk.write(recordsFile, JSON.stringify({ success: [{ id: 'r' }] }))
+    const store = new UnifiedQueueManager()
+    expect(ids(store.queue)).toEqual(expected)
+    expect(ids(store.records.success)).toEqual(['r'])
+    expect(disk.read(`${queueFile}.corrupt-${NOW.getTime()}`)).toBe(text)
+    expect(getLocalLogger().error).toHaveBeenCalledTimes(1)
+    await finish(store.addTask({ id: 'new' }))
+    expect(ids(stored().queue)).toEqual([...expected, 'new'])
+  })
+
+  test('a file of an earlier version is taken over and written anew', async () => {
+    disk.write(
+      queueFile,
+      '{"queue":[{"id":"a","status":"pending","items":[{"status":"pending"}]}]}',
+    )
+    disk.write(recordsFile, '{"success":[],"failed":[{"id":"r","items":[{"status":"pending"}]}]}')
+    const store = new UnifiedQueueManager()
+    await vi.advanceTimersByTimeAsync(20)
+    const items = [{ status: 'received' }]
+    expect(store.queue).toEqual([{ id: 'a', status: 'received', items }])
+    expect(stored()).toEqual({ queue: store.queue, lastUpdated: '2026-03-01T08:00:00.020Z' })
+    expect(stored(recordsFile)).toMatchObject({ partial: [], failed: [{ id: 'r', items }] })
+  })
+
+  test('a file that another program holds at the start is joined with what came since', async () => {
+    disk.write(queueFile, '{"queue":[{"id":"old"},{"id":"both","order_sn":"1"}]}')
+    disk.write(recordsFile, '{"success":[{"id":"old record"}]}')
+    vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out')
+    const read = vi.spyOn(disk, 'read').mockImplementation(() => {
+      throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' })
+    })
+    const store = new UnifiedQueueManager()
+    read.mockRestore()
+    await finish(store.addTasks([{ id: 'both', order_sn: '2' }, { id: 'new' }]))
+    await finish(store.writeRecordsData({ success: [record('new record')] }))
+    expect(ids(stored().queue)).toEqual(['old', 'both', 'new'])
+    expect(store.getTask('both')?.order_sn).toBe('2')
+    expect(ids(stored(recordsFile).success)).toEqual(['new record', 'old record'])
+  })
+
+  test('without a data folder the store works in memory, and its writes fail', async () => {
+    vi.spyOn(app, 'getPath').mockImplementation(() => {
+      throw new Error('no such folder')
+    })
+    const store = new UnifiedQueueManager()
+    await expect(finish(store.addTask({ id: 'a' }))).rejects.toThrow('no data folder')
+    expect([ids(store.queue), store.getQueueFilePath(), disk.names()]).toEqual([['a'], null, []])
+  })
+})
+
+describe('changes', () => {
+  test('a task is complete, last in the queue and on disk when it is added', async () => {
+    const store = await storeWith({ id: 'a' })
+    const task: PrintTask = { id: 'b', order_sn: '7' }
+    const added = store.addTask(task)
+    expect(task).toEqual({ ...task, status: 'received', createdAt: new Date().toISOString() })
+    expect(store.getTask('b')).toBe(task)
+    expect(await finish(added)).toEqual({ success: true, taskId: 'b' })
+    expect(stored().queue[1]).toEqual(task)
+  })
+
+  test('a task that is queued already takes over the new fields in its place', async () => {
+    const store = await storeWith({ id: 'a', order_sn: '1', status: 'failed' }, { id: 'b' })
+    const { createdAt } = store.queue[0] ?? {}
+    await finish(store.addTask({ id: 'a', order_sn: '2', status: undefined }))
+    expect(stored().queue[0]).toEqual({ id: 'a', order_sn: '2', createdAt })
+    expect(await finish(store.updateTask('b', { items: [] }))).toEqual({ success: true })
+    expect(store.getTask('b')).toMatchObject({ status: 'received', items: [] })
+    const missing = { success: false, error: '任务不存在' }
+    expect(await finish(store.updateTask('c', {}))).toEqual(missing)
+    expect(await finish(store.removeTask('c'))).toEqual(missing)
+  })
+
+  test('a reload takes over what others wrote, and nothing else', async () => {
+    const store = await storeWith({ id: 'a' })
+    const [inPrint] = store.queue
+    if (inPrint) inPrint.status = 'processing'
+    store.reloadFromFiles()
+    expect(store.queue[0]).toBe(inPrint)
+    const added = store.addTask({ id: 'b' })
+    disk.write(queueFile, '{"queue":[]}')
+    store.reloadFromFiles()
+    await finish(added)
+    expect(stored().queue).toMatchObject([{ id: 'a', status: 'processing' }, { id: 'b' }])
+    disk.write(queueFile, '{"queue":[{"id":"c"}]}')
+    store.reloadFromFiles()
+    expect(store.queue).toEqual([{ id: 'c' }])
+  })
+
+  test('a thousand new tasks share a few writes', async () => {
+    const store = new UnifiedQueueManager()
+    const added = Array.from({ length: 1000 }, (_, id) => store.addTask({ id: String(id) }))
+    await finish(Promise.all(added))
+    expect(disk.steps).toBe(4)
+    expect(stored().queue).toHaveLength(1000)
+  })
+
+  test('the cloud learns of an order that is given up, but not of one that had ended', async () => {
+    const order = { order_id: 5, order_no: 'N5' }
+    const store = await storeWith(
+      { id: 'waiting', ...order, order_sn: 'S5', target_printer_alias: 'Front' },
+      { id: 'failed', ...order, status: 'failed' },
+      { id: 'quiet' },
+      { id: 'printing', status: 'processing' },
+    )
+    for (const id of ['waiting', 'failed']) await finish(store.removeTask(id))
+    await finish(store.removeTask('quiet', { skipAbandon: true }))
+    expect(await finish(store.removeTask('printing'))).toEqual({
+      success: false,
+      reason: 'task_processing',
+      error: '任务正在打印中，无法删除',
+    })
+    expect(ids(stored().queue)).toEqual(['printing'])
+    expect(outbox.addAbandon.mock.calls).toEqual([[5, 'manual_remove', 'S5']])
+    expect(stored(at('removed-tasks-index.json'))).toEqual([
+      { order_id: 5, order_sn: 'S5', target_printer: 'Front' },
+      { order_id: 5, order_sn: 'N5', target_printer: '' },
+      { order_sn: '', target_printer: '' },
+    ])
+  })
+
+  test('the index of removed tasks keeps the last 200', async () => {
+    disk.write(at('removed-tasks-index.json'), '{"broken')
+    const tasks = Array.from({ length: 201 }, (_, index) => ({ id: `${index}`, order_sn: index }))
+    const store = await storeWith(...tasks)
+    await finish(Promise.all(tasks.map(({ id }) => store.removeTask(id))))
+    const index = stored(at('removed-tasks-index.json'))
+    expect([index.length, index[0].order_sn]).toEqual([200, 1])
+  })
+
+  test('records are removed and cleared list by list', async () => {
+    const store = new UnifiedQueueManager()
+    const lists = { success: [record('a')], partial: [record('b')], failed: [record('c')] }
+    await finish(store.writeRecordsData(lists))
+    expect(await finish(store.removeFromRecords('c', 'failed'))).toBe(true)
+    expect(await finish(store.removeFromRecords('c', 'failed'))).toBe(false)
+    expect(await finish(store.removeFromRecords('a', 'lastUpdated' as 'failed'))).toBe(false)
+    await finish(store.clearRecords('partial'))
+    expect(stored(recordsFile)).toMatchObject({ success: [{ id: 'a' }], partial: [], failed: [] })
+    await finish(store.clearRecords())
+    expect(stored(recordsFile).success).toEqual([])
+  })
+})
+
+describe('a write that fails', () => {
+  const failOnce = () => disk.format({ at: 1, kind: 'fails' })
+
+  test.each([
+    ['the end of the program', (store: UnifiedQueueManager) => store.flushAll()],
+    ['the next check', async () => void (await vi.advanceTimersByTimeAsync(5 * 60_000))],
+  ])('fails its callers, and is made up for by %s', async (_, later) => {
+    const store = new UnifiedQueueManager()
+    failOnce()
+    await expect(finish(store.addTask({ id: 'a' }))).rejects.toThrow('ENOSPC')
+    expect(disk.names()).toEqual([])
+    store.reloadFromFiles()
+    await finish(later(store))
+    expect(ids(stored().queue)).toEqual(['a'])
+  })
+
+  test('keeps an archived task in the queue until its record is on disk', async () => {
+    const store = await storeWith({ id: 'a', status: 'processing' })
+    disk.format({ at: 1, kind: 'fails from now on' })
+    await expect(finish(store.writeRecordsData({ success: [record('a')] }))).rejects.toThrow()
+    expect(await finish(store.syncOfflineTasks())).toMatchObject({ processingReset: 0 })
+    expect(ids(store.queue)).toEqual(['a'])
+    disk.format()
+    await vi.advanceTimersByTimeAsync(5 * 60_000)
+    expect([store.queue, ids(stored(recordsFile).success)]).toEqual([[], ['a']])
+  })
+
+  test('a virus scanner that holds the file for half a second costs time only', async () => {
+    const store = await storeWith({ id: 'a' })
+    disk.holdUntil(Date.now() + 500)
+    const added = store.addTask({ id: 'b' })
+    await vi.advanceTimersByTimeAsync(400)
+    expect(ids(stored().queue)).toEqual(['a'])
+    await finish(added)
+    expect(ids(stored().queue)).toEqual(['a', 'b'])
+  })
+})
+
+describe('pushes', () => {
+  test('the page gets the state of the moment, at once and then at most every 150 ms', async () => {
+    const store = new UnifiedQueueManager()
+    store.notifyQueueUpdate()
+    const send = openWindow(store)
+    for (const id of ['a', 'b', 'c']) {
+      store.queue.push({ id })
+      store.notifyQueueUpdate()
+    }
+    expect(send.mock.calls.map(([channel, data]) => [channel, ids(data.queue)])).toEqual([
+      ['auto-print-queue-updated', ['a']],
+    ])
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(send).toHaveBeenCalledTimes(2)
+    expect(ids(send.mock.lastCall?.[1].queue)).toEqual(['a', 'b', 'c'])
+    store.notifyRecordsUpdate()
+    expect(send).toHaveBeenLastCalledWith('print-records-updated', store.getRecords())
+  })
+})
+
+describe('recovery', () => {
+  test('interrupted tasks wait again; one that was archived before the stop leaves quietly', async () => {
+    const queue = [
+      { id: 'a', status: 'processing', order_sn: 'S', orderNo: 'N' },
+      { id: 'b', status: 'received' },
+      { id: 'done', status: 'processing' },
+    ]
+    disk.write(queueFile, JSON.stringify({ queue }))
+    disk.write(recordsFile, JSON.stringify({ success: [{ id: 'done' }] }))
+    const store = new UnifiedQueueManager()
+    expect(await finish(store.syncOfflineTasks())).toEqual({
+      success: true,
+      processingReset: 1,
+      resetTasksInfo: [{ id: 'a', orderNo: 'N', orderSn: 'S' }],
+    })
+    expect(stored().queue).toEqual([
+      { ...queue[0], status: 'received', wasProcessing: true },
+      queue[1],
+    ])
+    expect(outbox.addAbandon).not.toHaveBeenCalled()
+    expect(disk.names()).not.toContain('removed-tasks-index.json')
+    expect(store.markTaskRecovered('a')).toBe(true)
+    expect(store.getTask('a')).not.toHaveProperty('wasProcessing')
+  })
+
+  test('every 5 minutes archived tasks leave the queue', async () => {
+    const store = await storeWith({ id: 'a' }, { id: 'done', status: 'processing' })
+    await finish(store.writeRecordsData({ failed: [record('done')] }))
+    const send = openWindow(store)
+    await vi.advanceTimersByTimeAsync(5 * 60_000)
+    expect(ids(stored().queue)).toEqual(['a'])
+    expect(send).toHaveBeenCalledTimes(1)
+    store.stopConsistencyCheck()
+    store.queue.push({ id: 'done' })
+    await vi.advanceTimersByTimeAsync(10 * 60_000)
+    expect(store.queue).toHaveLength(2)
+  })
+
+  test('the print board counts a task without a status as waiting', async () => {
+    const store = new UnifiedQueueManager()
+    store.syncQueueData([
+      { id: 'a' },
+      { id: 'b', status: 'processing' },
+      { id: 'c', status: 'queuing' as 'received' },
+    ])
+    store.syncRecordsData({ partial: [record('r')] })
+    const total = {
+      queue: { total: 3, received: 1, processing: 1 },
+      records: { success: 0, partial: 1, failed: 0 },
+      total: 4,
+    }
+    const { received, partialCompleted, ...rest } = store.getFullStatus()
+    expect([ids(received), ids(partialCompleted)]).toEqual([['a', 'b'], ['r']])
+    expect(rest).toEqual({ completed: [], failed: [], total })
+    expect(ids(store.getTasksToRecover())).toEqual(['b'])
+  })
+})

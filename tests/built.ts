@@ -1,0 +1,4 @@
+import { build } from '../scripts/build.mjs'
+
+/** The tests start the built program: it must be the one in the sources. */
+export default () => build().then(() => {})

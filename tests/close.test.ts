@@ -1,0 +1,71 @@
+import { expect, test } from 'vitest'
+import { picture } from './pictures'
+import { startTerminal } from './program'
+import { hasData, printSystemStarted, readData, writeData } from './state'
+
+const NAME = '澜舟印坊'
+
+test('closing hides the window in the tray, from where it comes back and ends the program', async () => {
+  const terminal = startTerminal()
+  const page = await terminal.page(NAME)
+  await page.evaluate(() => localStorage.setItem('access_token', 'secret'))
+  await page.getByRole('button', { name: '关闭' }).click()
+  await terminal.event('window-hide')
+  await picture(await terminal.page('notification: 程序已最小化到系统托盘'), 'closed to the tray')
+  await picture(await terminal.page('tray'), 'tray menu')
+  expect(hasData(terminal.pc, 'hide-on-startup')).toBe(true)
+
+  await terminal.clickTray('显示主窗口')
+  await terminal.event('window-show')
+  expect(hasData(terminal.pc, 'hide-on-startup')).toBe(false)
+
+  // With the manual open, the main window is not the last one to close.
+  await terminal.clickTray('打开操作手册')
+  await terminal.clickTray('退出')
+  await picture(await terminal.page('message box: 关闭确认'), 'confirm quitting')
+  await terminal.answer('关闭确认', '确定')
+  expect(await terminal.exit).toBe(0)
+  expect(readData(terminal.pc, 'exit-flag.json').reason).toBe('normal')
+  expect(hasData(terminal.pc, 'watchdog-stop')).toBe(true)
+
+  const next = startTerminal({ pc: terminal.pc })
+  const after = await next.page(NAME)
+  expect(await after.evaluate(() => localStorage.length)).toBe(0)
+})
+
+test('the program refuses to close while a task prints', async () => {
+  const terminal = startTerminal()
+  const { pc } = terminal
+  const page = await terminal.page(NAME)
+  await printSystemStarted(pc)
+  writeData(pc, {
+    'print-queue.json': {
+      queue: [{ id: '7_Laser_1', order_no: 'A1007', status: 'processing', startedAt: new Date() }],
+    },
+  })
+  await page.evaluate(() => window.appBridge?.updateAppConfig({ minimize_to_tray: false }))
+  await page.getByRole('button', { name: '关闭' }).click()
+  const box = await terminal.page('message box: 无法关闭')
+  await box.getByText('A1007').waitFor()
+  await picture(box, 'close refused')
+  await terminal.answer('无法关闭', '确定')
+  await page.getByText('v1.5.6').waitFor()
+})
+
+test('the close password is asked until it is right', async () => {
+  const terminal = startTerminal()
+  const page = await terminal.page(NAME)
+  await page.evaluate(() =>
+    window.appBridge?.updateAppConfig({ minimize_to_tray: false, close_password: ' 8841' }),
+  )
+  await page.getByRole('button', { name: '关闭' }).click()
+  await terminal.answer('关闭确认', '确定')
+  const field = page.getByLabel('请输入关闭密码以退出程序')
+  await field.fill('8841')
+  await field.press('Enter')
+  await page.getByText('密码错误，请重新输入').waitFor()
+  await picture(page, 'close password')
+  await field.fill(' 8841')
+  await field.press('Enter')
+  expect(await terminal.exit).toBe(0)
+})

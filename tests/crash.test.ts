@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { createPc } from '../sim/pc'
+import { picture } from './pictures'
+import { startTerminal } from './program'
+import { hasData, readData, writeData } from './state'
+
+const NAME = '澜舟印坊'
+
+test('after a crash in the tray the next start stays there', async () => {
+  const pc = createPc()
+  writeData(pc, { 'hide-on-startup': '1', 'exit-flag.json': { reason: 'crash' } })
+  const terminal = startTerminal({ pc })
+  await picture(await terminal.page('tray'), 'hidden start')
+  expect(terminal.events.some(({ event }) => event === 'window-show')).toBe(false)
+
+  await terminal.clickTray()
+  await terminal.event('window-show')
+  expect(hasData(pc, 'hide-on-startup')).toBe(false)
+})
+
+test('tasks that were printing at a crash are the operator’s decision', async () => {
+  const pc = createPc()
+  const task = (id: string, order_no: string) => ({
+    id,
+    order_no,
+    order_id: id,
+    status: 'processing',
+  })
+  writeData(pc, { 'print-queue.json': { queue: [task('1', 'A1001<b>'), task('2', 'A1002')] } })
+  const terminal = startTerminal({ pc })
+  const dialog = await terminal.page('异常任务提示')
+  await dialog.getByText('A1001<b>、A1002').waitFor()
+  await picture(dialog, 'recovery dialog')
+  await dialog.getByRole('button', { name: '删除任务' }).click()
+  await expect.poll(() => readData(pc, 'print-queue.json').queue).toEqual([])
+  const notices: { order_id: string }[] = readData(pc, 'abandon-pending.json')
+  expect(notices.map((notice) => notice.order_id).sort()).toEqual(['1', '2'])
+})
+
+test('a crashed page is rebuilt five times, the sixth ends the program', async () => {
+  const terminal = startTerminal()
+  for (let crash = 1; crash <= 6; crash++) {
+    const page = await terminal.page(NAME)
+    await page.getByText('v1.5.6').waitFor()
+    if (crash === 2) await picture(page, 'page rebuilt')
+    await terminal.crash(page)
+    await terminal.event('page-gone')
+  }
+  expect(await terminal.exit).toBe(1)
+  expect(readData(terminal.pc, 'exit-flag.json').reason).toBe('crash_limit')
+})

@@ -1,0 +1,34 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { expect } from 'vitest'
+import type { ShopPc } from '../sim/pc'
+
+/** The per-user data folder of the terminal on a simulated PC. */
+export const dataFolder = (pc: ShopPc) => path.join(pc.profile, 'AppData/Roaming/olvane-tavrik')
+
+export function writeData(pc: ShopPc, files: Record<string, unknown>) {
+  for (const [name, content] of Object.entries(files)) {
+    const file = path.join(dataFolder(pc), name)
+    fs.mkdirSync(path.dirname(file), { recursive: true })
+    fs.writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content))
+  }
+}
+
+export const hasData = (pc: ShopPc, name: string) => fs.existsSync(path.join(dataFolder(pc), name))
+
+// biome-ignore lint/suspicious/noExplicitAny: tests look into files of every shape
+export function readData(pc: ShopPc, name: string): any {
+  return JSON.parse(fs.readFileSync(path.join(dataFolder(pc), name), 'utf8'))
+}
+
+/** The lines of the operation log. */
+export function operationLog(pc: ShopPc): { action: string; detail?: string }[] {
+  const logs = path.join(dataFolder(pc), 'logs')
+  const days = fs.existsSync(logs) ? fs.readdirSync(logs) : []
+  const lines = days.flatMap((day) => fs.readFileSync(path.join(logs, day), 'utf8').split('\n'))
+  return lines.filter(Boolean).map((line) => JSON.parse(line))
+}
+
+/** The task store has read its files and looked for interrupted tasks. */
+export const printSystemStarted = (pc: ShopPc) =>
+  expect.poll(() => operationLog(pc).map(({ action }) => action)).toContain('app_started')
