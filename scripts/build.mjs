@@ -1,4 +1,4 @@
-// Builds what is stale: node scripts/build.mjs [main] [preload] [ui] [sim] [--force]
+// Builds what is stale: node scripts/build.mjs [main] [preload] [ui] [sim] [bench] [--force]
 import fs from 'node:fs'
 import { builtinModules } from 'node:module'
 import path from 'node:path'
@@ -53,6 +53,10 @@ const targets = {
       start: 'sim/start.ts',
     }),
   },
+  bench: {
+    sources: ['bench', 'sim', 'src'],
+    build: scripts('out/bench', { index: 'bench/index.ts', inside: 'bench/inside.ts' }),
+  },
 }
 
 function newest(file) {
@@ -65,8 +69,11 @@ function newest(file) {
 
 const common = ['package-lock.json', 'scripts/build.mjs']
 
-/** Builds the named targets, or all of them, when a source is newer than the last build. */
-export async function build(names = Object.keys(targets), { force = false } = {}) {
+/** The terminal and the world that it is tried in. */
+const PROGRAM = ['main', 'preload', 'ui', 'sim']
+
+/** Builds the named targets when a source is newer than the last build. */
+export async function build(names = PROGRAM, { force = false } = {}) {
   const stale = names.filter((name) => {
     const built = newest(path.join(root, 'out', `${name}.built`))
     const sources = [...targets[name].sources, ...common].map((file) => path.join(root, file))

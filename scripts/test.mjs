@@ -17,7 +17,7 @@ function check(title, command, args) {
   return status === 0
 }
 
-const types = ['src', 'src/preload', 'sim', 'tests'].map((project) =>
+const types = ['src', 'src/preload', 'sim', 'tests', 'bench'].map((project) =>
   check(`types of ${project}`, tool('tsc'), ['-p', project]),
 )
 const clean = [
