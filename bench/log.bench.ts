@@ -15,13 +15,8 @@ export async function benchLog(): Promise<string[]> {
     logger.info(LOG_ACTIONS.GATE_PROBE, { message: `printer Front, sample ${line}` })
   }
   const callers = performance.now() - start
-  let bytes = 0
-  for (let size = -1; size !== bytes; ) {
-    size = bytes
-    await new Promise((resolve) => setTimeout(resolve, 50))
-    bytes = logger.getDiskUsage()
-  }
-  const text = Buffer.alloc(bytes, 'x')
+  await logger.flush()
+  const text = Buffer.alloc(logger.getDiskUsage(), 'x')
   const bare = performance.now()
   await fs.promises.appendFile(path.join(folder, 'bare'), text)
   return [

@@ -1,5 +1,6 @@
+import './first-checks'
+
 import { app } from 'electron'
-import { checkAppIntegritySync, checkInstallFilesSync } from './main/app-integrity'
 import { handleCloseLogic, initCloseFlow } from './main/close-flow'
 import { appConfig, loadLocalConfig, saveLocalConfig } from './main/config'
 import type { ShellContext } from './main/context'
@@ -9,21 +10,13 @@ import * as queue from './main/ipc/queue'
 import * as system from './main/ipc/system'
 import * as window from './main/ipc/window'
 import { registerUpdateRequests } from './main/not-yet'
-import { resolveAppUserModelId } from './main/notification-identity'
 import { checkProcessingPrintTasks, initTaskRecovery } from './main/task-recovery'
 import { destroyTray, initTray } from './main/tray'
 import { cleanupAllResources, onBeforeQuit, onUiProcessGone } from './quit'
-import { shell } from './shell-state'
+import { isEnding, liveMainWindow, shellState } from './shell-state'
 import { openMainWindow, runStartupSequence } from './start-up'
 
-// The development server needs what these warnings are about.
-if (!app.isPackaged) process.env.ELECTRON_DISABLE_SECURITY_WARNINGS = 'true'
-if (process.platform === 'win32') app.setAppUserModelId(resolveAppUserModelId(app))
-
-checkAppIntegritySync()
-checkInstallFilesSync()
-
-const getMainWindow = () => shell.mainWindow
+const getMainWindow = () => shellState.mainWindow
 
 const context: ShellContext = {
   getMainWindow,
@@ -31,16 +24,16 @@ const context: ShellContext = {
   appConfig,
   saveLocalConfig,
   loadLocalConfig,
-  getRendererUIReady: () => shell.rendererUIReady,
+  getRendererUIReady: () => shellState.rendererUIReady,
   setRendererUIReady: (ready) => {
-    shell.rendererUIReady = ready
+    shellState.rendererUIReady = ready
   },
-  getUpdateChecker: () => shell.updateChecker,
-  getTerminalSocketClient: () => shell.terminalSocketClient,
-  getUnifiedQueueManager: () => shell.unifiedQueueManager,
-  getAutoPrintQueueHandler: () => shell.autoPrintQueueHandler,
-  getPrinterHealthChecker: () => shell.printerHealthChecker,
-  getDirectoryListener: () => shell.directoryListener,
+  getUpdateChecker: () => shellState.updateChecker,
+  getTerminalSocketClient: () => shellState.terminalSocketClient,
+  getUnifiedQueueManager: () => shellState.unifiedQueueManager,
+  getAutoPrintQueueHandler: () => shellState.autoPrintQueueHandler,
+  getPrinterHealthChecker: () => shellState.printerHealthChecker,
+  getDirectoryListener: () => shellState.directoryListener,
   checkProcessingPrintTasks,
   cleanupAllResources,
   handleCloseLogic,
@@ -56,7 +49,7 @@ initTaskRecovery({ getMainWindow })
 initTray({ getMainWindow, handleCloseLogic })
 
 app.on('window-all-closed', () => {
-  if (shell.windowExpected) return
+  if (shellState.windowExpected) return
   destroyTray()
   app.quit()
 })
@@ -78,19 +71,29 @@ process.on('unhandledRejection', (reason) =>
 if (app.requestSingleInstanceLock()) {
   app.on('second-instance', onSecondInstance)
 } else {
-  shell.isSecondInstanceQuit = true
+  shellState.isSecondInstanceQuit = true
   app.quit()
 }
 
-void app.whenReady().then(runStartupSequence)
+void app
+  .whenReady()
+  .then(runStartupSequence)
+  .catch((error) => {
+    // Whoever then starts the program again gets a window all the same.
+    shellState.windowExpected = false
+    throw error
+  })
 
 /** Somebody started the program again and wants to see it. */
 function onSecondInstance() {
-  const window = shell.mainWindow
-  if (!window || window.isDestroyed()) {
-    // Shown in any case, also when the window that is being built would have stayed in the tray.
-    shell.pendingWindowStateRestore = { skipTaskbar: false, visible: true, minimized: false }
-    if (!shell.windowExpected) openMainWindow()
+  if (isEnding()) return
+  const window = liveMainWindow()
+  // A window that is only being built must not go to the tray afterwards.
+  if (!window || !shellState.windowPlaced) {
+    shellState.pendingWindowStateRestore = { skipTaskbar: false, visible: true, minimized: false }
+  }
+  if (!window) {
+    if (!shellState.windowExpected) openMainWindow()
     return
   }
   // Minimised counts as not visible, so it comes first.

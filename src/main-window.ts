@@ -1,10 +1,10 @@
 import fs from 'node:fs'
-import { app, BrowserWindow, dialog } from 'electron'
+import { app, BrowserWindow, dialog, type WebContents } from 'electron'
 import { handleCloseLogic } from './main/close-flow'
 import { flags, getExitFlagPath, hasHideOnStartup, removeHideOnStartup } from './main/exit-flag'
 import { getResourcePath } from './main/resource-path'
 import { createTray, getTray } from './main/tray'
-import { shell } from './shell-state'
+import { shellState } from './shell-state'
 
 const SIZE = { width: 1200, height: 800 }
 const DEV_SERVER = process.env.PAGE_SERVER ?? 'http://localhost:5173'
@@ -30,6 +30,8 @@ function lastExitReason(): string {
 }
 
 export function createWindow() {
+  // Also when it fails: the next start of the program then tries again.
+  shellState.windowExpected = false
   const window = new BrowserWindow({
     ...SIZE,
     minWidth: SIZE.width,
@@ -47,9 +49,8 @@ export function createWindow() {
       backgroundThrottling: false,
     },
   })
-  shell.mainWindow = window
-  shell.windowExpected = false
-  shell.windowPlaced = false
+  shellState.mainWindow = window
+  shellState.windowPlaced = false
 
   loadPage(window)
   window.once('ready-to-show', () => showFirst(window))
@@ -60,7 +61,7 @@ export function createWindow() {
     void handleCloseLogic()
   })
   window.on('closed', () => {
-    if (shell.mainWindow === window) shell.mainWindow = null
+    if (shellState.mainWindow === window) shellState.mainWindow = null
   })
 }
 
@@ -83,13 +84,37 @@ function loadPage(window: BrowserWindow) {
 function onIndexFailLoad(_event: unknown, code: number, description: string, address: string) {
   if (code === LOAD_ABORTED) return
   console.error(`[Main] the page cannot be loaded: ${code} ${description} ${address}`)
-  dialog.showErrorBox('界面资源加载失败', '界面资源加载失败，请重新安装或将程序加入安全软件信任区')
+  // The platform's own error box would halt the whole program, printing included, until it is answered.
+  void dialog.showMessageBox({
+    type: 'error',
+    title: '界面资源加载失败',
+    message: '界面资源加载失败，请重新安装或将程序加入安全软件信任区',
+  })
+}
+
+/**
+ * Calls back after the first load that brought the page. The platform ends a failed load with the same
+ * event, for the error page that it puts in the place.
+ */
+export function oncePageLoaded(contents: WebContents, callback: () => void) {
+  let failed = false
+  contents.on('did-start-loading', () => {
+    failed = false
+  })
+  contents.on('did-fail-load', (_event, code) => {
+    failed ||= code !== LOAD_ABORTED
+  })
+  contents.on('did-finish-load', function onLoaded() {
+    if (failed) return
+    contents.off('did-finish-load', onLoaded)
+    callback()
+  })
 }
 
 function showFirst(window: BrowserWindow) {
-  shell.windowPlaced = true
-  const restore = shell.pendingWindowStateRestore
-  shell.pendingWindowStateRestore = null
+  shellState.windowPlaced = true
+  const restore = shellState.pendingWindowStateRestore
+  shellState.pendingWindowStateRestore = null
   if (!restore) {
     if (shouldStartHiddenInTray()) keepInTray(window)
     else window.show()

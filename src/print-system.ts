@@ -9,13 +9,12 @@ import type { PrintQueueHandler } from './main/collaborators'
 import { appConfig } from './main/config'
 import { getDeviceUniqueId } from './main/device-id'
 import { safeSendToRenderer } from './main/safe-send'
-
 import { getLocalLogger, LOG_ACTIONS } from './modules/local-logger'
 import { checkQueueAutoStartCondition } from './queue-auto-start'
 import { SHARED_API_CONFIG } from './shared/api-client'
 import { boundLogDays } from './shared/log-days'
 import { within } from './shared/time-limit'
-import { shell } from './shell-state'
+import { isEnding, shellState } from './shell-state'
 import { offerTaskRecovery } from './task-recovery-choice'
 
 /** The operator's answer about half-printed orders is worth this wait, counted from the question. */
@@ -26,15 +25,22 @@ const RECOVERY_HEAD_START_MS = 30_000
  * needs the one before: the identity, the store, the order link, the handler, and only then printing.
  */
 export async function initializeAutoPrintSystem(): Promise<void> {
+  const window = shellState.mainWindow
+  /** A page that crashes meanwhile gets a new window, whose own run must be the only one. */
+  const unlessReplaced = async <Result>(work: Promise<Result>) => {
+    const result = await work
+    if (shellState.mainWindow !== window) throw new Error('its window is gone')
+    return result
+  }
   try {
-    const deviceId = await getDeviceUniqueId()
-    const recovery = await startTaskStore(deviceId)
-    await startCleaner()
+    const deviceId = await unlessReplaced(getDeviceUniqueId())
+    const recovery = await unlessReplaced(startTaskStore(deviceId))
+    await unlessReplaced(startCleaner())
     connectOrderLink(deviceId)
     bindPrintQueue()
     createHealthChecker(deviceId)
-    await purgeMissingFiles()
-    await decideQueueStart(deviceId, recovery)
+    await unlessReplaced(purgeMissingFiles())
+    await unlessReplaced(decideQueueStart(deviceId, recovery))
     startHealthPatrol()
   } catch (error) {
     console.error('[Main] the print system did not start:', error)
@@ -48,10 +54,10 @@ interface OpenRecovery {
 }
 
 async function startTaskStore(deviceId: string): Promise<OpenRecovery | null> {
-  if (!getUnifiedQueueManager || !shell.mainWindow) return null
+  if (!getUnifiedQueueManager || !shellState.mainWindow) return null
   const store = getUnifiedQueueManager()
-  shell.unifiedQueueManager = store
-  store.setMainWindow(shell.mainWindow)
+  shellState.unifiedQueueManager = store
+  store.setMainWindow(shellState.mainWindow)
   if (deviceId) {
     store.setIdentity(deviceId, deviceId)
     openOperationLog()
@@ -73,18 +79,18 @@ function openOperationLog() {
 
 async function startCleaner() {
   if (!DirectoryListener) return
-  shell.directoryListener?.stop()
-  shell.directoryListener = new DirectoryListener()
-  await shell.directoryListener.initialize()
+  shellState.directoryListener?.stop()
+  shellState.directoryListener = new DirectoryListener()
+  await shellState.directoryListener.initialize()
 }
 
 function connectOrderLink(deviceId: string) {
-  if (!TerminalSocketClient || !shell.mainWindow) return
+  if (!TerminalSocketClient || !shellState.mainWindow) return
   const client = new TerminalSocketClient({
-    mainWindow: shell.mainWindow,
+    mainWindow: shellState.mainWindow,
     enableAutoReconnect: true,
   })
-  shell.terminalSocketClient = client
+  shellState.terminalSocketClient = client
   if (deviceId) client.setDeviceUniqueId?.(deviceId)
   client.connect()
   // The page may have asked before the client existed; this ends its waiting state.
@@ -92,13 +98,14 @@ function connectOrderLink(deviceId: string) {
 }
 
 function bindPrintQueue() {
-  if (!AutoPrintQueueHandlerV2 || !shell.mainWindow) return
+  if (!AutoPrintQueueHandlerV2 || !shellState.mainWindow) return
   // After a window rebuild the handler is kept: a second one would print the same queue.
-  if (shell.autoPrintQueueHandler) shell.autoPrintQueueHandler.mainWindow = shell.mainWindow
-  else shell.autoPrintQueueHandler = new AutoPrintQueueHandlerV2(shell.mainWindow)
-  const handler = shell.autoPrintQueueHandler
+  if (shellState.autoPrintQueueHandler)
+    shellState.autoPrintQueueHandler.mainWindow = shellState.mainWindow
+  else shellState.autoPrintQueueHandler = new AutoPrintQueueHandlerV2(shellState.mainWindow)
+  const handler = shellState.autoPrintQueueHandler
   Object.assign(globalThis, { autoPrintQueueHandler: handler })
-  if (shell.terminalSocketClient) handler.setWebSocketClient(shell.terminalSocketClient)
+  if (shellState.terminalSocketClient) handler.setWebSocketClient(shellState.terminalSocketClient)
   const hours = appConfig.auto_retry_failed
   if (hours && hours > 0) handler.enableFailedRetry?.(hours)
 }
@@ -106,27 +113,28 @@ function bindPrintQueue() {
 /** Before anything can print: the print gate asks the checker, and fails a task when there is none. */
 function createHealthChecker(deviceUniqueId: string) {
   if (!PrinterHealthChecker) return
-  shell.printerHealthChecker = new PrinterHealthChecker({
-    wsClient: shell.terminalSocketClient,
-    queueHandler: shell.autoPrintQueueHandler,
-    mainWindow: shell.mainWindow,
+  shellState.printerHealthChecker = new PrinterHealthChecker({
+    wsClient: shellState.terminalSocketClient,
+    queueHandler: shellState.autoPrintQueueHandler,
+    mainWindow: shellState.mainWindow,
     deviceUniqueId,
     apiBaseUrl: SHARED_API_CONFIG.BASE_URL ?? '',
   })
-  if (shell.autoPrintQueueHandler) {
-    shell.autoPrintQueueHandler.printerHealthChecker = shell.printerHealthChecker
+  if (shellState.autoPrintQueueHandler) {
+    shellState.autoPrintQueueHandler.printerHealthChecker = shellState.printerHealthChecker
   }
 }
 
 function startHealthPatrol() {
-  void shell.printerHealthChecker?.start()
-  if (!shell.terminalSocketClient || !PrinterHealthChecker) return
-  shell.terminalSocketClient.onReconnected = () => shell.printerHealthChecker?.onTerminalReconnect()
+  void shellState.printerHealthChecker?.start()
+  if (!shellState.terminalSocketClient || !PrinterHealthChecker) return
+  shellState.terminalSocketClient.onReconnected = () =>
+    shellState.printerHealthChecker?.onTerminalReconnect()
 }
 
 async function purgeMissingFiles() {
   try {
-    const result = await shell.autoPrintQueueHandler?.purgeMissingFileTasks?.()
+    const result = await shellState.autoPrintQueueHandler?.purgeMissingFileTasks?.()
     if (result?.purged || result?.reportFailed) {
       console.log('[Main] tasks whose files are gone:', result)
     }
@@ -136,13 +144,15 @@ async function purgeMissingFiles() {
 }
 
 async function decideQueueStart(deviceId: string, recovery: OpenRecovery | null) {
-  const handler = shell.autoPrintQueueHandler
+  const handler = shellState.autoPrintQueueHandler
   if (!handler) return
   try {
+    const { mainWindow } = shellState
     const before = handler.isPaused
     const mayPrint = await checkQueueAutoStartCondition(deviceId)
     // The operator paused or resumed meanwhile: that choice stands, and the page knows it.
     if (handler.isPaused !== before) return
+    if (shellState.mainWindow !== mainWindow) return
     if (!mayPrint) return tellPaused(handler.isPaused)
     if (recovery && handler.isPaused) void resumeAfter(recovery, handler)
     else resume(handler)
@@ -158,10 +168,12 @@ async function resumeAfter({ askedAt, settled }: OpenRecovery, handler: PrintQue
 }
 
 function resume(handler: PrintQueueHandler) {
+  // A task taken now would be broken off half-printed.
+  if (isEnding()) return
   handler.resumeQueue()
   tellPaused(false)
 }
 
 function tellPaused(isPaused: boolean) {
-  safeSendToRenderer(shell.mainWindow, 'auto-print-queue-updated', { isPaused })
+  safeSendToRenderer(shellState.mainWindow, 'auto-print-queue-updated', { isPaused })
 }

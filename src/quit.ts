@@ -6,7 +6,7 @@ import { destroyTray } from './main/tray'
 import { stopWatchdog } from './main/watchdog'
 import { getLocalLogger, LOG_ACTIONS } from './modules/local-logger'
 import { within } from './shared/time-limit'
-import { liveMainWindow, shell } from './shell-state'
+import { isEnding, liveMainWindow, shellState } from './shell-state'
 import { openMainWindow } from './start-up'
 
 /** Long enough for the store's and the log's last writes. */
@@ -14,7 +14,7 @@ const QUIT_LIMIT_MS = 5000
 /** Time for the system to let go of a dead page's process. */
 const REBUILD_DELAY_MS = 1000
 
-/** Runs one step of a clean-up; what fails is told and costs only this step. */
+/** Runs one step, at once; what fails is told and costs only this step. */
 async function step(tag: string, name: string, work: () => unknown) {
   try {
     await work()
@@ -27,35 +27,33 @@ async function step(tag: string, name: string, work: () => unknown) {
 export async function cleanupAllResources(): Promise<void> {
   console.log('[Cleanup] begins')
   const clean = (name: string, work: () => unknown) => step('Cleanup', name, work)
-  await clean('the health patrol', () => shell.printerHealthChecker?.stop())
-  await clean('the download-folder cleaner', () => shell.directoryListener?.stop())
+  await clean('the health patrol', () => shellState.printerHealthChecker?.stop())
+  await clean('the download-folder cleaner', () => shellState.directoryListener?.stop())
   await clean('the task store', () => {
-    shell.unifiedQueueManager?.stopConsistencyCheck()
-    return shell.unifiedQueueManager?.flushAll()
+    shellState.unifiedQueueManager?.stopConsistencyCheck()
+    return shellState.unifiedQueueManager?.flushAll()
   })
   await clean('the print queue', () => {
-    shell.autoPrintQueueHandler?.pauseQueue()
-    return shell.autoPrintQueueHandler?.onAppWillQuit()
+    shellState.autoPrintQueueHandler?.pauseQueue()
+    return shellState.autoPrintQueueHandler?.onAppWillQuit()
   })
-  await clean('the order link', () => shell.terminalSocketClient?.disconnect())
+  await clean('the order link', () => shellState.terminalSocketClient?.disconnect())
   await clean('the operation log', () => getLocalLogger().stopCleanupTimer())
-  await clean('the update checker', () => shell.updateChecker?.stop())
+  await clean('the update checker', () => shellState.updateChecker?.stop())
   await clean('the power settings', releasePowerManagement)
   await clean('the PDF worker', () => getPdfWorkerHost?.().dispose())
   console.log('[Cleanup] done')
 }
-
-let quitting = false
 
 /**
  * The platform's quit notification. It would end the program as soon as this returns, so the quit is
  * held back, cleaned up after, and then carried out whatever is still open.
  */
 export function onBeforeQuit(event: { preventDefault(): void }) {
-  if (shell.isSecondInstanceQuit) return
+  if (shellState.isSecondInstanceQuit) return
   event.preventDefault()
-  if (quitting) return
-  quitting = true
+  if (shellState.isQuitting) return
+  shellState.isQuitting = true
 
   void step('Cleanup', 'the shutdown line', () =>
     getLocalLogger().info(LOG_ACTIONS.APP_SHUTDOWN, {
@@ -63,7 +61,7 @@ export function onBeforeQuit(event: { preventDefault(): void }) {
     }),
   )
   classifyQuit()
-  const cleanup = cleanupAllResources()
+  const cleanup = cleanupAllResources().then(() => getLocalLogger().flush())
   destroyTray()
   stopWatchdog()
   printerWatch?.stop()
@@ -72,7 +70,7 @@ export function onBeforeQuit(event: { preventDefault(): void }) {
 
 function classifyQuit() {
   if (flags.forceQuit) return writeExitFlag('normal')
-  if (shell.isUpdating) return writeExitFlag('update')
+  if (shellState.isUpdating) return writeExitFlag('update')
   console.warn('[Main] a quit that nobody asked for')
   if (!shouldAutoRestart()) return writeExitFlag('crash_limit')
   writeExitFlag('crash')
@@ -85,7 +83,7 @@ export function onUiProcessGone(
   details: { reason: string; exitCode: number },
 ) {
   console.error(`[CrashMonitor] page process gone: ${details.reason}, ${details.exitCode}`)
-  if (flags.forceQuit || shell.isUpdating || quitting) return
+  if (isEnding()) return
   const window = liveMainWindow()
   if (window?.webContents !== contents) return
   if (!shouldAutoRestart()) {
@@ -96,20 +94,23 @@ export function onUiProcessGone(
   }
 
   // A window that was never placed follows the start rule again, or nobody would ever see it.
-  if (shell.windowPlaced) {
-    const minimized = window.isMinimized()
-    const visible = window.isVisible()
-    // The platform tells nothing of the taskbar; the window is off it exactly while it hides in the tray.
-    shell.pendingWindowStateRestore = { skipTaskbar: !visible && !minimized, visible, minimized }
+  if (shellState.windowPlaced) {
+    void step('CrashRecover', 'the state of the old window', () => {
+      const minimized = window.isMinimized()
+      const visible = window.isVisible()
+      // The platform tells nothing of the taskbar; the window is off it exactly while it hides in the tray.
+      const skipTaskbar = !visible && !minimized
+      shellState.pendingWindowStateRestore = { skipTaskbar, visible, minimized }
+    })
   }
-  shell.windowExpected = true
-  window.destroy()
+  shellState.windowExpected = true
+  void step('CrashRecover', 'the end of the old window', () => window.destroy())
   void cleanupWindowBoundInstances()
   setTimeout(rebuildWindow, REBUILD_DELAY_MS)
 }
 
 function rebuildWindow() {
-  if (quitting) return
+  if (isEnding()) return
   try {
     openMainWindow()
   } catch (error) {
@@ -125,10 +126,10 @@ function rebuildWindow() {
  * and the task store stay: they are bound to the new window, and no print is broken off.
  */
 export async function cleanupWindowBoundInstances(): Promise<void> {
-  const { terminalSocketClient, printerHealthChecker, updateChecker } = shell
-  shell.terminalSocketClient = null
-  shell.printerHealthChecker = null
-  shell.updateChecker = null
+  const { terminalSocketClient, printerHealthChecker, updateChecker } = shellState
+  shellState.terminalSocketClient = null
+  shellState.printerHealthChecker = null
+  shellState.updateChecker = null
   const release = (name: string, work: () => unknown) => step('CrashRecover', name, work)
   await release('the order link', () => terminalSocketClient?.disconnect())
   await release('the health patrol', () => printerHealthChecker?.stop())

@@ -5,6 +5,7 @@ import type {
   TerminalSocketClient,
   UpdateChecker,
 } from './main/collaborators'
+import { flags } from './main/exit-flag'
 import type { DirectoryListener } from './modules/auto-print/directory-listener'
 import type { UnifiedQueueManager } from './modules/unified-queue-manager'
 
@@ -19,7 +20,7 @@ export interface WindowState {
  * The instances that live as long as the program or its window. Always read here at the moment of use:
  * they are created late, and some are replaced when the window is rebuilt.
  */
-export const shell = {
+export const shellState = {
   mainWindow: null as BrowserWindow | null,
   unifiedQueueManager: null as UnifiedQueueManager | null,
   directoryListener: null as DirectoryListener | null,
@@ -43,9 +44,16 @@ export const shell = {
   isSecondInstanceQuit: false,
   /** the updater has handed over to the installer */
   isUpdating: false,
+  /** the platform has been asked to quit */
+  isQuitting: false,
 }
+
+/** Whether the program is on its way out: nothing may be started, printed or rebuilt any more. */
+export const isEnding = () => flags.forceQuit || shellState.isUpdating || shellState.isQuitting
 
 /** The main window while it can be used. */
 export function liveMainWindow(): BrowserWindow | null {
-  return shell.mainWindow && !shell.mainWindow.isDestroyed() ? shell.mainWindow : null
+  return shellState.mainWindow && !shellState.mainWindow.isDestroyed()
+    ? shellState.mainWindow
+    : null
 }

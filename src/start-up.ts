@@ -20,15 +20,15 @@ import { getInstallDirectory } from './main/resource-path'
 import { hasUpdateBackupData, restoreUpdateBackupDataAsync } from './main/update-backup'
 import { getEffectiveVersion } from './main/version'
 import { startWatchdog } from './main/watchdog'
-import { createWindow } from './main-window'
+import { createWindow, oncePageLoaded } from './main-window'
 import { initializeAutoPrintSystem } from './print-system'
 import { initLanguage, t } from './shared/messages'
-import { liveMainWindow, shell } from './shell-state'
+import { liveMainWindow, shellState } from './shell-state'
 import { stopOnOldWindows } from './windows-version-gate'
 
 /** Runs once the platform is ready. The order is a chain: each line may rely on those above it. */
 export async function runStartupSequence(): Promise<void> {
-  if (shell.isSecondInstanceQuit) return
+  if (shellState.isSecondInstanceQuit) return
   startHangWatchdog(app)
   if (hasUpdateBackupData()) {
     console.warn('[Main][UpdateBackup] an update left the data aside, it is put back first')
@@ -64,12 +64,13 @@ export async function runStartupSequence(): Promise<void> {
 /** Creates the main window and starts, once its page has loaded, everything that works with it. */
 export function openMainWindow() {
   createWindow()
-  shell.mainWindow?.webContents.once('did-finish-load', () => void onMainWindowLoaded())
+  const contents = shellState.mainWindow?.webContents
+  if (contents) oncePageLoaded(contents, () => void onMainWindowLoaded())
 }
 
 /** A printer that the watch helper sees failing is refused at once, not at its next task's check. */
 export function onPrinterWatchStatus({ name, state }: PrinterStatusEvent) {
-  const handler = shell.autoPrintQueueHandler
+  const handler = shellState.autoPrintQueueHandler
   if (!name || !handler?._startAbnormalPrinterMonitor) return
   const watched = handler._isAbnormalMonitorActive?.(name) ?? false
   if (state === 'normal' && watched) handler._kickAbnormalMonitor?.(name)
@@ -78,11 +79,13 @@ export function onPrinterWatchStatus({ name, state }: PrinterStatusEvent) {
 }
 
 async function onMainWindowLoaded() {
+  const window = shellState.mainWindow
   void recoverAppIntegrityAsync()
     .catch((error) => console.warn('[Main][Integrity]', error))
     .then(warnOfMissingFiles)
   await initializeAutoPrintSystem()
-  await startUpdateChecker()
+  // After a crash of the page the next window's own start creates the one update checker.
+  if (window && window === shellState.mainWindow) await startUpdateChecker(window)
 }
 
 function warnOfMissingFiles() {
@@ -112,17 +115,16 @@ function warn(
   void dialog.showMessageBox(window, { type: 'warning', title, message: t(text, values) })
 }
 
-async function startUpdateChecker() {
+async function startUpdateChecker(window: BrowserWindow) {
   const deviceId = getDeviceId()
-  const window = shell.mainWindow
-  if (!UpdateChecker || !deviceId || !window) return
+  if (!UpdateChecker || !deviceId) return
   const checker = new UpdateChecker({ mainWindow: window, currentVersion: getEffectiveVersion() })
-  shell.updateChecker = checker
+  shellState.updateChecker = checker
   checker.setDeviceId(deviceId)
   // Also with checking switched off: only the version that follows an install can report on it.
   checker
     .reportPendingUpdateOutcome()
     .catch((error) => console.warn('[Main] the last update was not reported:', error))
-  if (shell.rendererUIReady) checker.setRendererReady()
+  if (shellState.rendererUIReady) checker.setRendererReady()
   if (appConfig.check_update_on_startup !== false) await checker.start()
 }

@@ -1,7 +1,7 @@
 import { showTaskRecoveryDialog } from './main/task-recovery'
 import type { UnifiedQueueManager } from './modules/unified-queue-manager'
 import type { ResetTaskInfo } from './shared/records/queue-data'
-import { shell } from './shell-state'
+import { shellState } from './shell-state'
 
 const RUNNING_TASKS_LIMIT_MS = 90_000
 const RUNNING_TASKS_POLL_MS = 500
@@ -40,7 +40,7 @@ async function applyTaskRecoveryChoice(
  */
 async function runningTasksEnd() {
   const until = Date.now() + RUNNING_TASKS_LIMIT_MS
-  while (shell.autoPrintQueueHandler?.currentlyPrintingTasks?.size) {
+  while (shellState.autoPrintQueueHandler?.currentlyPrintingTasks?.size) {
     if (Date.now() >= until) {
       console.warn('[Main] a task still prints, the recovery answer is applied all the same')
       return

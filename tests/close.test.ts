@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import type {} from '../ui/env'
 import { picture } from './pictures'
 import { startTerminal } from './program'
-import { hasData, printSystemStarted, readData, writeData } from './state'
+import { hasData, operationLog, printSystemStarted, readData, writeData } from './state'
 
 const NAME = '澜舟印坊'
 
@@ -27,6 +28,8 @@ test('closing hides the window in the tray, from where it comes back and ends th
   expect(await terminal.exit).toBe(0)
   expect(readData(terminal.pc, 'exit-flag.json').reason).toBe('normal')
   expect(hasData(terminal.pc, 'watchdog-stop')).toBe(true)
+  const shutdown = operationLog(terminal.pc).filter(({ action }) => action === 'app_shutdown')
+  expect(shutdown.map(({ detail }) => detail)).toEqual(['应用退出（forceQuit=true）'])
 
   const next = startTerminal({ pc: terminal.pc })
   const after = await next.page(NAME)

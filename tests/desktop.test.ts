@@ -103,12 +103,11 @@ test('a quit asks the program, each window and the program again, and anyone can
     app.on('window-all-closed', () => events.push('window-all-closed'))
     window.once('close', (event) => event.preventDefault())
     app.quit()
-    const before = [...events]
-    setImmediate(() => app.quit())
-    return before
+    return [...events]
   })
   expect(refused).toEqual(['before-quit', 'before-quit', 'close'])
-  expect(await terminal.exit).toBe(0)
+  await inMain(page, ({ app }) => app.quit()).catch(() => {}) // the answer may come too late
+  expect(await terminal.exit, terminal.output).toBe(0)
   await terminal.ended
   expect(terminal.output.trim()).toBe(
     'before-quit before-quit close before-quit close closed will-quit',

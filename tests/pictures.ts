@@ -5,5 +5,5 @@ import type { Page } from 'playwright-core'
 const FOLDER = 'out/pictures'
 
 export async function picture(page: Page, name: string) {
-  await page.screenshot({ path: path.join(FOLDER, `${name}.png`) })
+  await page.screenshot({ path: path.join(FOLDER, `${name}.png`), fullPage: true })
 }

@@ -61,3 +61,10 @@ test('on a Windows that is too old only a notice is shown', async () => {
   expect(readData(pc, 'exit-flag.json').reason).toBe('normal')
   expect(terminal.events.filter(({ event }) => event === 'window-created')).toHaveLength(1)
 })
+
+test('the operator is told when the page cannot be loaded', async () => {
+  const terminal = startTerminal({ faults: { loadFailure: -6 } })
+  const box = await terminal.page('message box: 界面资源加载失败')
+  await box.getByText('请重新安装或将程序加入安全软件信任区').waitFor()
+  await picture(box, 'page missing')
+})

@@ -120,12 +120,13 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
     this.#change('unmaximize')
   }
   #change(event: string) {
-    this.#note(`window-${event}`)
     showOnScreen(this.#contents.page, {
       minimized: this.#minimized || !this.#visible,
       maximized: this.#maximized,
     })
     this.emit(event)
+    // Once it stands in the log, the program has done what it does about it.
+    this.#note(`window-${event}`)
   }
 
   /** A hidden window cannot be focused. */
@@ -134,8 +135,8 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
     if (!this.isVisible() || focused === this) return
     focused?.blur()
     focused = this
-    this.#note('window-focus')
     this.emit('focus')
+    this.#note('window-focus')
     app.emit('browser-window-focus', {}, this)
   }
   blur() {
@@ -218,8 +219,8 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
     for (const window of [...openWindows]) if (window.#parent === this) window.destroy()
     openWindows.delete(this)
     this.#contents.closed()
-    this.#note('window-closed')
     this.emit('closed')
+    this.#note('window-closed')
     if (openWindows.size === 0) app.lastWindowClosed()
   }
 

@@ -89,8 +89,19 @@ function linkWorlds(here: string, there: string) {
   return { tell, hear, lend, take }
 }
 
-/** The page's own world: receives what the preload script publishes. */
+/** The page's own world: receives what the preload script publishes, and drives its window. */
 function pageWorld(link: ReturnType<typeof linkWorlds>) {
+  const scope = window as unknown as { toWindow?: (order: string) => void }
+  const toWindow = scope.toWindow
+  delete scope.toWindow // the page's scripts do not see it
+  window.close = () => toWindow?.('close')
+  window.addEventListener('DOMContentLoaded', () => {
+    const tellTitle = () => toWindow?.(`title:${document.title}`)
+    const title = document.querySelector('title')
+    if (title) new MutationObserver(tellTitle).observe(title, { childList: true })
+    tellTitle()
+  })
+
   const freeze = (value: unknown): unknown => {
     if (value && typeof value === 'object') for (const part of Object.values(value)) freeze(part)
     return Object.freeze(value)

@@ -15,7 +15,6 @@ export interface PageListener {
   closed?(): void
   /** the page has opened another one */
   opened?(targetId: string): void
-  renamed?(title: string): void
 }
 
 /** One page of the browser. */
@@ -48,9 +47,6 @@ function dispatch({ method, params }: BrowserEvent) {
   if (method === 'Target.targetDestroyed') {
     listeners.get(params.targetId)?.closed?.()
     listeners.delete(params.targetId)
-  }
-  if (method === 'Target.targetInfoChanged') {
-    listeners.get(params.targetInfo.targetId)?.renamed?.(params.targetInfo.title)
   }
   if (method === 'Target.targetCreated' && params.targetInfo.openerId) {
     listeners.get(params.targetInfo.openerId)?.opened?.(params.targetInfo.targetId)

@@ -78,7 +78,6 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
         crashed: (details) => this.#gone(details),
         closed: () => this.closed(),
         opened: (targetId) => void page.send('Target.closeTarget', { targetId }).catch(() => {}),
-        renamed: (title) => this.#rename(title),
       },
     )
     const { send } = page
@@ -98,7 +97,7 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
         mobile: false,
       }),
       send('Runtime.addBinding', { name: 'toMainProcess', executionContextName: PRELOAD_WORLD }),
-      send('Runtime.addBinding', { name: 'closeWindow' }),
+      send('Runtime.addBinding', { name: 'toWindow' }),
       ...scripts.map((script) => send('Page.addScriptToEvaluateOnNewDocument', script)),
     ])
     return page
@@ -109,7 +108,10 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
     this.#messages.handle(event)
     this.#requests.handle(event)
     const { method, params } = event
-    if (method === 'Runtime.bindingCalled' && params.name === 'closeWindow') this.owner.close()
+    if (method === 'Runtime.bindingCalled' && params.name === 'toWindow') {
+      if (params.payload === 'close') this.owner.close()
+      else this.#rename(params.payload.replace('title:', ''))
+    }
     if (method === 'Page.windowOpen') this.#askedForWindow(params)
     if (method === 'Runtime.exceptionThrown') {
       const { text, exception } = params.exceptionDetails
@@ -139,7 +141,7 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
   }
 
   #rename(title: string) {
-    if (title === this.#title) return
+    if (!title || title === this.#title) return
     this.#title = title
     this.emit('page-title-updated', {}, title, true)
     this.owner.pageRenamed(title)

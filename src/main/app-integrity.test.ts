@@ -33,6 +33,7 @@ function layOutBackups(copies: Record<string, string | null>) {
     fs.utimesSync(folder, index + 1, index + 1)
   }
   fs.writeFileSync(path.join(backup, 'notes.txt'), '')
+  fs.symlinkSync('unreadable', path.join(backup, 'unreadable'))
 }
 const state = () => [integrity.isIntegrityBroken(), integrity.isIntegrityRecovered()]
 

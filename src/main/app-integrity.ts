@@ -63,8 +63,12 @@ function findNewestBackup() {
   try {
     const folders = fs.readdirSync(root).flatMap((name) => {
       const folder = path.join(root, name)
-      const info = fs.statSync(folder, { throwIfNoEntry: false })
-      return info?.isDirectory() ? [{ folder, changed: info.mtimeMs }] : []
+      try {
+        const info = fs.statSync(folder)
+        return info.isDirectory() ? [{ folder, changed: info.mtimeMs }] : []
+      } catch {
+        return [] // one that cannot be examined must not cost the others
+      }
     })
     return folders
       .sort((one, other) => other.changed - one.changed)

@@ -90,9 +90,10 @@ async function closeDown() {
     console.warn('[Close] the clean-up takes too long, it goes on in the background')
   }
   // The page keeps its login there: the next start asks for one.
-  await session.defaultSession
+  const clearing = session.defaultSession
     .clearStorageData({ storages: ['localstorage', 'cookies', 'indexdb'] })
     .catch((error) => console.warn("[Close] the page's data could not be cleared:", error))
+  await within(CLEANUP_TIMEOUT_MS, clearing, undefined)
   setTimeout(() => app.exit(0), CLOSE_FORCE_EXIT_DELAY_MS).unref()
   if (window && !window.isDestroyed()) window.destroy()
   // Other windows may still be open, so the last one closing is no signal to rely on.

@@ -2,34 +2,18 @@ import type { BrowserWindow } from 'electron'
 import type { PrinterStatusSource } from '../shared/records/app-config'
 import type { PrintTask } from '../shared/records/print-task'
 import type { QueueBoard } from '../shared/records/queue-data'
+import type {
+  PauseReply,
+  PrinterOfflineState,
+  QueueReply,
+  QueueStatus,
+} from '../shared/records/queue-replies'
 import type { UpdateManifest } from '../shared/records/update'
 
 /**
  * What the shell and the bridge use of the long-lived instances that they create or are handed.
  * The classes themselves say more; these are the members that the shell may rely on.
  */
-
-/** The answer of a queue operation; `message` is a text for the operator. */
-export interface QueueReply {
-  success: boolean
-  message?: string
-  error?: string
-}
-
-export interface PauseReply extends QueueReply {
-  processingTasks: { id: string; orderNo?: number | string; printerName: string }[]
-  hasProcessingTasks: boolean
-}
-
-export interface QueueStatus {
-  isPaused: boolean
-  total: number
-  received: number
-  processing: number
-  completed: number
-  failed: number
-  currentlyPrintingTask?: PrintTask | null
-}
 
 export interface PrintQueueHandler {
   mainWindow: BrowserWindow | null
@@ -53,12 +37,6 @@ export interface PrintQueueHandler {
   _startAbnormalPrinterMonitor?(printer: string): void
   _isAbnormalMonitorActive?(printer: string): boolean
   _kickAbnormalMonitor?(printer: string): void
-}
-
-export interface PrinterOfflineState {
-  offline: true
-  reason: string
-  offlineAt: number
 }
 
 export interface PrinterHealthChecker {

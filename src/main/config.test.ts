@@ -104,7 +104,7 @@ test.each([
 
 test('the close password is kept as a hash only, also one that an earlier version stored', () => {
   loadText('{"close_password":" 1234"}')
-  expect(fs.readFileSync(file, 'utf8')).not.toContain('1234"')
+  for (const name of [file, backup]) expect(fs.readFileSync(name, 'utf8')).not.toContain('1234"')
   expect(read().close_password).toBe(appConfig.close_password)
   const hash = appConfig.close_password
   loadLocalConfig()

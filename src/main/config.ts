@@ -52,13 +52,13 @@ export function loadLocalConfig(): void {
     if (applyPackagedPrinterSource()) saveLocalConfig()
     return
   }
-  corrupted = ![file, `${file}.bak`].some(loadFrom)
+  corrupted = !loadFrom(file, console.log) && !loadFrom(`${file}.bak`, console.warn)
 }
 
-function loadFrom(file: string): boolean {
+function loadFrom(file: string, tell: typeof console.log): boolean {
   try {
     applyLoadedConfig(readSettings(file))
-    console.log('[Config] Loaded', file)
+    tell('[Config] Loaded', file)
     return true
   } catch (error) {
     console.error('[Config] Not loaded:', (error as Error).message)
@@ -89,6 +89,8 @@ function applyLoadedConfig(loaded: Partial<AppConfig>) {
   const convertedPassword = convertPlainPassword()
   const alignedSource = applyPackagedPrinterSource()
   if (convertedPassword || alignedSource) saveLocalConfig()
+  // The first save has made the file with the plain password the backup.
+  if (convertedPassword) saveLocalConfig()
 }
 
 function normalizeSwitchValue(value: unknown, otherwise: boolean): boolean {

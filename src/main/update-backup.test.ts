@@ -44,10 +44,10 @@ test.each(['olvane-tavrik', 'olvane-tavrik.update-backup'])(
   async (held) => {
     vi.spyOn(console, 'warn').mockReturnValue()
     vi.spyOn(console, 'error').mockReturnValue()
-    const rename = fs.promises.rename
-    vi.spyOn(fs.promises, 'rename').mockImplementation(async (from, to) => {
+    const rename = fs.renameSync
+    vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
       if (from === path.join(root, held)) throw new Error('EPERM')
-      await rename(from, to)
+      rename(from, to)
     })
     layOut('olvane-tavrik', 'olvane-tavrik.update-backup')
     await restoreUpdateBackupDataAsync()

@@ -33,55 +33,72 @@ export function hasUpdateBackupData(): boolean {
   }
 }
 
-export async function restoreUpdateBackupDataAsync(): Promise<void> {
+/**
+ * Moves the data back, without removing what stood in its place. Done before the platform has opened
+ * a file in the data folder: from then on Windows no longer lets the folder be moved.
+ */
+export function putBackUpdateData() {
   try {
     const root = getDataRoot()
     if (root === null) return
-    for (const name of DATA_FOLDERS) await restoreFolder(path.join(root, name))
+    for (const name of DATA_FOLDERS) putBackFolder(path.join(root, name))
   } catch (error) {
-    console.error('[Main][UpdateBackup] restore failed:', (error as Error).message)
+    console.error('[Main][UpdateBackup] restore failed:', describe(error))
   }
 }
 
-async function restoreFolder(live: string) {
+/** Tries once more what could not be moved before, and removes what was moved aside. */
+export async function restoreUpdateBackupDataAsync(): Promise<void> {
+  putBackUpdateData()
+  try {
+    const root = getDataRoot()
+    for (const name of root === null ? [] : DATA_FOLDERS) {
+      const live = path.join(root ?? '', name)
+      if (fs.existsSync(live + BACKUP)) continue
+      for (const folder of findMovedAside(live)) await remove(folder)
+    }
+  } catch (error) {
+    console.warn('[Main][UpdateBackup] left behind:', describe(error))
+  }
+}
+
+function putBackFolder(live: string) {
   const backup = live + BACKUP
   if (!fs.existsSync(backup)) return
   try {
-    await moveAside(live)
+    moveAside(live)
   } catch (error) {
     console.warn('[Main][UpdateBackup] data in use, left for the next start:', describe(error))
     return
   }
   try {
-    await fs.promises.rename(backup, live)
+    fs.renameSync(backup, live)
     console.log('[Main][UpdateBackup] restored:', live)
   } catch (error) {
     console.error('[Main][UpdateBackup] not restored:', describe(error))
-    await putBack(live)
-    return
+    bringBack(live)
   }
-  for (const folder of await findMovedAside(live)) await remove(folder)
 }
 
-async function moveAside(live: string) {
+function moveAside(live: string) {
   if (!fs.existsSync(live)) return
   // One that could not be removed last time must not stand in the way of this restore.
-  const isTaken = (await findMovedAside(live)).length > 0
-  await fs.promises.rename(live, live + MOVED_ASIDE + (isTaken ? `-${Date.now()}` : ''))
+  const isTaken = findMovedAside(live).length > 0
+  fs.renameSync(live, live + MOVED_ASIDE + (isTaken ? `-${Date.now()}` : ''))
 }
 
 /** The folders moved aside for this one, the latest last. */
-async function findMovedAside(live: string) {
+function findMovedAside(live: string) {
   const parent = path.dirname(live)
-  const names = await fs.promises.readdir(parent)
+  const names = fs.readdirSync(parent)
   const matching = names.filter((name) => name.startsWith(path.basename(live) + MOVED_ASIDE))
   return matching.sort().map((name) => path.join(parent, name))
 }
 
-async function putBack(live: string) {
+function bringBack(live: string) {
   try {
-    const latest = (await findMovedAside(live)).at(-1)
-    if (latest && !fs.existsSync(live)) await fs.promises.rename(latest, live)
+    const latest = findMovedAside(live).at(-1)
+    if (latest && !fs.existsSync(live)) fs.renameSync(latest, live)
   } catch (error) {
     console.error('[Main][UpdateBackup] earlier data not put back:', describe(error))
   }

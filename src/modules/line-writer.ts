@@ -7,6 +7,7 @@ import fs from 'node:fs'
 export class LineWriter {
   private waiting = new Map<string, string[]>()
   private writing = false
+  private written = Promise.resolve()
 
   constructor(private readonly onFailure: (error: unknown) => void) {}
 
@@ -14,7 +15,12 @@ export class LineWriter {
     const lines = this.waiting.get(file)
     if (lines) lines.push(line)
     else this.waiting.set(file, [line])
-    if (!this.writing) void this.writeWaiting()
+    if (!this.writing) this.written = this.writeWaiting()
+  }
+
+  /** Completes when no line waits any more, and never fails. */
+  flush(): Promise<void> {
+    return this.written
   }
 
   private async writeWaiting() {

@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { LOG_ACTIONS, LocalLogger } from './local-logger'
+import { getLocalLogger, LOG_ACTIONS, LocalLogger } from './local-logger'
 import { logError, logInfo } from './log-helpers'
 
 const logs = path.join(app.getPath('userData'), 'logs')
@@ -25,17 +25,8 @@ afterEach(() => {
 
 const append = vi.spyOn(fs.promises, 'appendFile')
 
-/** Waits for the writes that the log has begun, and for those that they set off. */
-async function allWritten() {
-  for (let seen = -1; seen !== append.mock.results.length; ) {
-    seen = append.mock.results.length
-    await Promise.allSettled(append.mock.results.map(({ value }) => value))
-    await new Promise(setImmediate)
-  }
-}
-
 async function linesOf(day: string): Promise<string[]> {
-  await allWritten()
+  await Promise.all([logger.flush(), getLocalLogger().flush()])
   const text = fs.readFileSync(path.join(logs, `${day}.log`), 'utf8')
   expect(text.endsWith('\n')).toBe(true)
   return text.slice(0, -1).split('\n')
@@ -78,7 +69,7 @@ test('what cannot be written is told on the console, and later entries are writt
   expect(complaints).toHaveBeenCalledOnce()
   fs.rmSync(logs, { recursive: true })
   logger.info('b')
-  await allWritten()
+  await logger.flush()
   expect(complaints).toHaveBeenCalledTimes(2)
   fs.mkdirSync(logs)
   logger.info('c')

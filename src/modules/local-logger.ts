@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
+import { boundLogDays } from '../shared/log-days'
 import type { LogQuery, LogQueryResult } from '../shared/records/operation-log'
 import { LineWriter } from './line-writer'
 import { cleanBySize, deleteExpiredDays, folderSize } from './log-cleanup'
@@ -89,7 +90,7 @@ export class LocalLogger {
   }
 
   updateCleanupDays(keepDays?: number): void {
-    this.cleanupDays = Math.min(365, Math.max(1, keepDays || 30))
+    this.cleanupDays = boundLogDays(keepDays)
     this.restartCleanupTimer()
   }
 
@@ -98,8 +99,10 @@ export class LocalLogger {
     this.cleanupTimer = undefined
   }
 
-  /** Nothing to do: every entry is on its way to the disk as soon as it is written. */
-  flush(): void {}
+  /** Entries are on their way to their file at once; only the end of the program has to wait for them. */
+  flush(): Promise<void> {
+    return this.writer.flush()
+  }
 
   private restartCleanupTimer() {
     this.stopCleanupTimer()

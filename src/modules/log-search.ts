@@ -7,11 +7,12 @@ const MOST_DAYS = 31
 
 /** One page of the entries that match, newest first. */
 export async function searchLog(logsFolder: string, query: LogQuery): Promise<LogQueryResult> {
-  const { page = 1, pageSize = 20 } = query
+  const { page = 1, pageSize = 20, level } = query
+  const keyword = String(query.keyword ?? '').toLowerCase()
   const matches: { entry: LogEntry; time: number }[] = []
   for (const day of daysOf(query)) {
     for (const line of await readLines(path.join(logsFolder, `${day}.log`))) {
-      const entry = matchLine(line, query)
+      const entry = matchLine(line, keyword, level)
       if (entry) matches.push({ entry, time: Date.parse(entry.ts) || 0 })
     }
   }
@@ -20,9 +21,9 @@ export async function searchLog(logsFolder: string, query: LogQuery): Promise<Lo
   return { total: matches.length, page, pageSize, items }
 }
 
-function matchLine(line: string, { level, keyword }: LogQuery): LogEntry | undefined {
+function matchLine(line: string, keyword: string, level?: string): LogEntry | undefined {
   if (!line.trim()) return undefined
-  if (keyword && !line.toLowerCase().includes(String(keyword).toLowerCase())) return undefined
+  if (keyword && !line.toLowerCase().includes(keyword)) return undefined
   try {
     const entry = JSON.parse(line) as LogEntry | null
     return entry && (!level || entry.level === level) ? entry : undefined

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
 import { expect, test, vi } from 'vitest'
 import { AutoPrintQueueHandlerV2 } from './print-queue-handler'
-import { silence } from './task-store/silence'
+import { silence } from './test-tools/silence'
 
 function windowThat(isDestroyed: boolean, pageIsDestroyed: boolean, send = vi.fn()) {
   const webContents = { isDestroyed: () => pageIsDestroyed, send }

@@ -4,8 +4,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { PrintTask } from '../shared/records/print-task'
 import type { ArchiveEntry } from '../shared/records/queue-data'
 import { getLocalLogger } from './local-logger'
-import { MemoryDisk } from './task-store/memory-disk'
-import { silence } from './task-store/silence'
+import { MemoryDisk } from './test-tools/memory-disk'
+import { silence } from './test-tools/silence'
 import { UnifiedQueueManager } from './unified-queue-manager'
 
 const outbox = vi.hoisted(() => ({ addAbandon: vi.fn(), flushPending: async () => {} }))
@@ -154,6 +154,14 @@ describe('changes', () => {
     disk.write(queueFile, '{"queue":[{"id":"c"}]}')
     store.reloadFromFiles()
     expect(store.queue).toEqual([{ id: 'c' }])
+  })
+
+  test('a file that others have damaged is written anew from memory', async () => {
+    const store = await storeWith({ id: 'a' })
+    disk.write(queueFile, '{"queue":[')
+    store.reloadFromFiles()
+    await vi.advanceTimersByTimeAsync(20)
+    expect(ids(stored().queue)).toEqual(['a'])
   })
 
   test('a thousand new tasks share a few writes', async () => {

@@ -1,6 +1,7 @@
 import type { QueueRequests } from '../../shared/bridge/requests'
 import { t } from '../../shared/messages'
-import type { PrintQueueHandler, QueueReply } from '../collaborators'
+import type { QueueReply } from '../../shared/records/queue-replies'
+import type { PrintQueueHandler } from '../collaborators'
 import type { ShellContext } from '../context'
 import { listRealPrinters } from '../real-printers'
 import { safeSendToRenderer } from '../safe-send'

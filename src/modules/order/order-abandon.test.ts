@@ -4,8 +4,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { SHARED_API_CONFIG } from '../../shared/api-client'
 import type { AbandonEntry } from '../../shared/records/abandon-entry'
 import { getLocalLogger } from '../local-logger'
-import { MemoryDisk } from '../task-store/memory-disk'
-import { silence } from '../task-store/silence'
+import { MemoryDisk } from '../test-tools/memory-disk'
+import { silence } from '../test-tools/silence'
 import { OrderAbandon } from './order-abandon'
 
 const NOW = Date.parse('2026-03-01T08:00:00.000Z')
@@ -97,6 +97,16 @@ test('a notice that the cloud refuses waits longer each time and is never droppe
   cloud.mockImplementation(answer(200))
   await vi.advanceTimersByTimeAsync(8000)
   expect(stored()).toEqual([])
+})
+
+test('a clock that is set back does not hold a notice up', async () => {
+  const outbox = new OrderAbandon()
+  outbox.addAbandon(1)
+  cloud.mockImplementationOnce(answer(500)).mockImplementation(answer(200))
+  await outbox.flushPending()
+  vi.setSystemTime('2025-01-01')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(outbox.getPendingCount()).toBe(0)
 })
 
 test('a request without an answer ends, and the batch comes back', async () => {

@@ -9,6 +9,7 @@ import { sendAbandonBatch } from './abandon-request'
 
 const MAX_RETRIES = 3
 const RETRY_BASE_DELAY = 1000
+const LONGEST_DELAY = RETRY_BASE_DELAY * 2 ** MAX_RETRIES
 const BATCH_MAX_SIZE = 100
 const QUEUE_MAX_SIZE = 1000
 
@@ -74,8 +75,7 @@ export class OrderAbandon {
   /** Sends one batch of the notices that are due, and sees to the rest by a timer. */
   async flushPending(): Promise<void> {
     if (!this.initialized || this.sending || !this.pendingList.length) return
-    const now = Date.now()
-    const due = this.pendingList.filter(({ nextRetryAt }) => !nextRetryAt || nextRetryAt <= now)
+    const due = this.pendingList.filter((notice) => waitOf(notice) === 0)
     if (!due.length) return this._scheduleNextFlush()
     this.sending = true
     this.batch = due.slice(0, BATCH_MAX_SIZE)
@@ -158,7 +158,7 @@ export class OrderAbandon {
       const { order_id, retries } = notice
       const order = { order_id, order_sn: notice.order_sn || order_id, retries }
       notice.dead = retries >= MAX_RETRIES || undefined
-      const wait = RETRY_BASE_DELAY * 2 ** (notice.dead ? MAX_RETRIES : retries - 1)
+      const wait = notice.dead ? LONGEST_DELAY : RETRY_BASE_DELAY * 2 ** (retries - 1)
       notice.nextRetryAt = Date.now() + wait
       if (notice.dead) {
         this.logger?.error(LOG_ACTIONS.ABANDON_FAILED, {
@@ -178,19 +178,24 @@ export class OrderAbandon {
 
   private _scheduleNextFlush() {
     if (!this.pendingList.length || this._flushTimer) return
-    const next = Math.min(...this.pendingList.map((notice) => notice.nextRetryAt ?? 0))
     this._flushTimer = setTimeout(
       () => {
         this._flushTimer = undefined
         this.flushPending().catch(() => {})
       },
-      Math.max(0, next - Date.now()),
+      Math.min(...this.pendingList.map(waitOf)),
     ).unref()
   }
 
   private logFault(detail: string) {
     this.logger?.error(LOG_ACTIONS.ABANDON_QUEUE_ERROR, { detail })
   }
+}
+
+/** Milliseconds until a notice is due. A clock that was set back must not hold it up for longer. */
+function waitOf({ nextRetryAt = 0 }: AbandonEntry) {
+  const wait = Math.max(0, nextRetryAt - Date.now())
+  return wait > LONGEST_DELAY ? 0 : wait
 }
 
 let outbox: OrderAbandon | undefined

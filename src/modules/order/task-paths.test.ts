@@ -15,6 +15,8 @@ test.each([
   [0, 'unknown'],
   ['???', 'file'],
   ['\\\\server\\Front desk', 'server_Front_desk'],
+  ['contract\u0000\u0007 v1..', 'contract_v1'],
+  ['..', 'file'],
   ['a:\u3000 b__<c>.pdf', 'a_b_c_.pdf'],
   [`${'a'.repeat(120)}.pdf`, `${'a'.repeat(96)}.pdf`],
   [`${'a'.repeat(120)}.long-extension`, 'a'.repeat(100)],

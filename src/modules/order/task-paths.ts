@@ -10,11 +10,12 @@ type NamePart = string | number | null | undefined
 export function sanitizeFileName(name: unknown): string {
   if (!name) return 'unknown'
   const clean = String(name)
-    .replace(/[\\/:*?"<>|]/g, '_')
+    .replace(/[\\/:*?"<>|\p{Cc}]/gu, '_')
     .replace(/\s+/g, '_')
     .replace(/_+/g, '_')
     .replace(/^_|_$/g, '')
-  return shorten(clean) || 'file'
+  // Other programs cannot open what ends in a dot.
+  return shorten(clean).replace(/\.+$/, '') || 'file'
 }
 
 function shorten(name: string) {

@@ -6,8 +6,8 @@ import type { ArchiveEntry, RecordsData } from '../../shared/records/queue-data'
 import { getLocalLogger } from '../local-logger'
 import { LOG_ACTIONS } from '../log-actions'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
-import { MemoryDisk } from '../task-store/memory-disk'
-import { silence } from '../task-store/silence'
+import { MemoryDisk } from '../test-tools/memory-disk'
+import { silence } from '../test-tools/silence'
 
 const NOW = Date.parse('2026-03-01T08:00:00.000Z')
 const HOUR = 60 * 60 * 1000

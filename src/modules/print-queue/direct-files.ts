@@ -9,7 +9,8 @@ import { setAsideDamagedFile } from '../state-file'
 /** Reads of the queue and records files for a handler that has to do without the task store. */
 export function readQueue(file: string): QueueData {
   try {
-    if (fs.existsSync(file)) return parseFile(file)
+    const data = fs.existsSync(file) && parseFile<QueueData | null>(file)
+    if (data) return data
   } catch (error) {
     report('读取队列文件失败', error)
   }

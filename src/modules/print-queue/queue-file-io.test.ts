@@ -6,7 +6,7 @@ import type { PrintTask } from '../../shared/records/print-task'
 import type { RecordsData } from '../../shared/records/queue-data'
 import { getLocalLogger } from '../local-logger'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
-import { silence } from '../task-store/silence'
+import { silence } from '../test-tools/silence'
 
 const folder = app.getPath('userData')
 const queueFile = path.join(folder, 'print-queue.json')

@@ -5,9 +5,9 @@ import type { PrintTask } from '../../shared/records/print-task'
 import { type ArchiveEntry, RECORD_TYPES } from '../../shared/records/queue-data'
 import { DirectoryListener } from '../auto-print/directory-listener'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
+import { type Fault, MemoryDisk } from '../test-tools/memory-disk'
+import { silence } from '../test-tools/silence'
 import { UnifiedQueueManager } from '../unified-queue-manager'
-import { type Fault, MemoryDisk } from './memory-disk'
-import { silence } from './silence'
 
 // Every run of a test is a start of the program, with a task store of its own.
 const running = vi.hoisted(() => ({ store: undefined as unknown }))

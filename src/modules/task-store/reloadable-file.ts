@@ -38,11 +38,15 @@ export class ReloadableFile<Lists> extends CoalescedFile {
     try {
       const found = identify(this.path)
       if (found === this.known) return
-      this.takeOver(readStateFile(this.path), this.path)
+      const value = readStateFile(this.path)
+      this.takeOver(value, this.path)
+      // The file that memory was in step with is gone or set aside, so memory is the only copy.
+      if (value === undefined && this.known) this.noteChange()
       this.known = found
       this.unread = false
     } catch (error) {
-      this.unread = true
+      // Memory that was in step with the file already knows what is in it.
+      this.unread = !this.known
       logError(LOG_ACTIONS.QUEUE_IO_ERROR, `[UnifiedQueueManager] ${this.path}:`, error)
     }
   }

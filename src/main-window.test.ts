@@ -1,0 +1,44 @@
+import { EventEmitter } from 'node:events'
+import fs from 'node:fs'
+import path from 'node:path'
+import type { WebContents } from 'electron'
+import { expect, test, vi } from 'vitest'
+import { getExitFlagPath, removeHideOnStartup, writeHideOnStartup } from './main/exit-flag'
+import { oncePageLoaded, shouldStartHiddenInTray } from './main-window'
+
+fs.mkdirSync(path.dirname(getExitFlagPath()), { recursive: true })
+
+test.each`
+  wasInTray | exitFlag                      | hidden
+  ${true}   | ${'{"reason":"crash"}'}       | ${true}
+  ${true}   | ${'{"reason":"crash_limit"}'} | ${true}
+  ${true}   | ${'{"reason":"update"}'}      | ${true}
+  ${true}   | ${'{"reason":"normal"}'}      | ${false}
+  ${true}   | ${'{"reason":'}               | ${false}
+  ${true}   | ${null}                       | ${false}
+  ${false}  | ${'{"reason":"crash"}'}       | ${false}
+`('in the tray before: $wasInTray, exit: $exitFlag', ({ wasInTray, exitFlag, hidden }) => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  if (wasInTray) writeHideOnStartup()
+  else removeHideOnStartup()
+  fs.rmSync(getExitFlagPath(), { force: true })
+  if (exitFlag) fs.writeFileSync(getExitFlagPath(), exitFlag)
+  expect(shouldStartHiddenInTray()).toBe(hidden)
+})
+
+test('the error page that ends a failed load is not the page', () => {
+  const contents = new EventEmitter()
+  const onLoaded = vi.fn()
+  oncePageLoaded(contents as WebContents, onLoaded)
+  const load = (failure?: number) => {
+    contents.emit('did-start-loading')
+    if (failure) contents.emit('did-fail-load', {}, failure)
+    contents.emit('did-finish-load')
+  }
+  load(-6)
+  expect(onLoaded).not.toHaveBeenCalled()
+  // An aborted load makes way for the one that finishes.
+  load(-3)
+  load()
+  expect(onLoaded).toHaveBeenCalledTimes(1)
+})
