@@ -7,6 +7,7 @@ const at = (file: string) => path.join(import.meta.dirname, file)
 export default defineConfig({
   plugins: [vue()],
   test: {
+    reporters: ['default', './tests/closing-line.ts'],
     projects: [
       {
         extends: true,

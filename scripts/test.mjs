@@ -8,24 +8,25 @@ const { build, root } = await import('./build.mjs')
 
 const tool = (name) => path.join(root, 'node_modules/.bin', name)
 
+const run = (command, args) =>
+  spawnSync(command, args, { cwd: root, stdio: 'inherit' }).status === 0
+
 function check(title, command, args) {
-  const started = Date.now()
-  const { status } = spawnSync(command, args, { cwd: root, stdio: 'inherit' })
-  console.log(
-    `${status === 0 ? '✓' : '✗'} ${title} (${((Date.now() - started) / 1000).toFixed(1)} s)`,
-  )
-  return status === 0
+  const isGood = run(command, args)
+  console.log(`${isGood ? '✓' : '✗'} ${title}`)
+  return isGood
 }
 
 const types = ['src', 'src/preload', 'sim', 'tests', 'bench'].map((project) =>
   check(`types of ${project}`, tool('tsc'), ['-p', project]),
 )
-const clean = [
+const results = [
   ...types,
   check('types of ui', tool('vue-tsc'), ['-p', 'ui']),
   check('lint and format', tool('biome'), ['check', '--error-on-warnings', '.']),
-].every(Boolean)
+]
 await build()
-const packaged = check('what is packaged', process.execPath, ['pack/check.mjs'])
-const tested = check('tests', tool('vitest'), ['run'])
-process.exitCode = clean && packaged && tested ? 0 : 1
+results.push(check('what is packaged', process.execPath, ['pack/check.mjs']))
+// Last, because it ends with the line that counts the tests.
+results.push(run(tool('vitest'), ['run']))
+process.exitCode = results.every(Boolean) ? 0 : 1

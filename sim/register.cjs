@@ -16,7 +16,10 @@ Object.defineProperty(process, 'platform', { value: 'win32', enumerable: true, c
 process.resourcesPath = path.join(pc, 'program/resources')
 
 // Only the program itself has windows; the processes that it forks get this file too.
-if (!process.send) process.env.SIM_PROGRAM = String(process.pid)
+if (!process.send) {
+  process.type = 'browser'
+  process.env.SIM_PROGRAM = String(process.pid)
+}
 
 const originalFs =
   process.env.SIM_PACKAGED === '1' ? openArchive(path.join(process.resourcesPath, 'app.asar')) : fs

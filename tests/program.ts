@@ -9,7 +9,7 @@ import type { Order } from '../sim/desktop/control'
 import type { DesktopFaults } from '../sim/desktop/faults'
 import { type LaunchOptions, launchTerminal } from '../sim/desktop/launch'
 import { type DesktopEvent, followDesktopLog } from '../sim/desktop/log-follower'
-import { createPc, type ShopPc } from '../sim/pc'
+import { createPc, removePc, type ShopPc } from '../sim/pc'
 
 export interface StartOptions extends Omit<LaunchOptions, 'output'> {
   /** a PC of an earlier start; a fresh one without it */
@@ -34,7 +34,7 @@ export function switchFaults(pc: ShopPc, faults: DesktopFaults) {
 
 afterAll(async () => {
   await Promise.all([...running].map((terminal) => terminal.stop()))
-  for (const pc of created) fs.rmSync(pc.root, { recursive: true, force: true })
+  for (const pc of created) removePc(pc)
 })
 
 export class Terminal {

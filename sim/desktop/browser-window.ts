@@ -67,6 +67,7 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
     this.#painted = true
     this.#note('window-painted', { url: this.#contents.getURL() })
     if (!this.#visible) this.emit('ready-to-show')
+    this.#showState()
   }
 
   loadURL(url: string) {
@@ -120,13 +121,16 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
     this.#change('unmaximize')
   }
   #change(event: string) {
-    showOnScreen(this.#contents.page, {
-      minimized: this.#minimized || !this.#visible,
-      maximized: this.#maximized,
-    })
+    this.#showState()
     this.emit(event)
     // Once it stands in the log, the program has done what it does about it.
     this.#note(`window-${event}`)
+  }
+
+  #showState() {
+    if (this.#destroyed) return
+    const minimized = this.#minimized || !this.#visible
+    showOnScreen(this.#contents.page, { minimized, maximized: this.#maximized })
   }
 
   /** A hidden window cannot be focused. */

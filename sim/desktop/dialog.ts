@@ -21,8 +21,7 @@ function ask(options: Electron.MessageBoxOptions, owner?: BrowserWindow): Promis
     const texts = [message, detail].filter(Boolean).map((text) => `<p>${asText(text ?? '')}</p>`)
     const box = new SystemPage({
       title: `message box: ${title}`,
-      width: 480,
-      height: 260,
+      place: { left: 360, top: 270, width: 480, height: 260 },
       body: `<h1>${asText(title)}</h1>${texts.join('')}${buttons.map(button).join('')}`,
       onAnswer: finish,
       onClosed: dismiss,

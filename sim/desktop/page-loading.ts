@@ -68,14 +68,19 @@ export class PageLoading {
     pending?.resolve()
   }
 
-  #fail(pending: Pending, { code, description }: LoadFailure) {
+  #fail(pending: Pending, failure: LoadFailure) {
     if (this.#pending !== pending) return
     this.#pending = undefined
-    const { url } = pending
-    this.events.emit('did-fail-load', {}, code, description, url, true, 0, 0)
+    const { code, description } = failure
+    this.events.emit('did-fail-load', {}, code, description, pending.url, true, 0, 0)
     this.events.emit('did-stop-loading')
-    const error = new Error(`${description} (${code}) loading '${url}'`)
-    pending.reject(Object.assign(error, { code: description, errno: code, url }))
+    pending.reject(asError(pending.url, failure))
+  }
+
+  /** The window has closed: nobody hears of the load any more, except who waits for it. */
+  abandon() {
+    this.#pending?.reject(asError(this.url, loadFailureOf(-2)))
+    this.#pending = undefined
   }
 
   handle({ method, params }: BrowserEvent) {
@@ -102,4 +107,9 @@ export class PageLoading {
       if (params.name === 'firstPaint') this.onPainted()
     }
   }
+}
+
+function asError(url: string, { code, description }: LoadFailure) {
+  const error = new Error(`${description} (${code}) loading '${url}'`)
+  return Object.assign(error, { code: description, errno: code, url })
 }

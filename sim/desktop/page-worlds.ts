@@ -204,3 +204,6 @@ export const pageWorldSource = inTopFrame(`(${pageWorld})((${linkWorlds})('page'
 export const preloadWorldSource = (script: string) =>
   inTopFrame(`(${preloadWorld})((${linkWorlds})('preload', 'page'), { pack: ${pack}, unpack: ${unpack} },
     (require, module, exports, process) => { ${script}\n })`)
+
+/** Makes the browser ask before a real window goes. */
+export const holdWindowSource = `addEventListener('beforeunload', (event) => event.preventDefault())`

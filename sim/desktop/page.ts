@@ -1,10 +1,11 @@
-import { browser } from './browser'
-import type { BrowserEvent, Protocol, Send } from './browser-pipe'
+import { browser, onScreen, openAppWindow } from './browser'
+import type { BrowserEvent, BrowserPipe, Protocol, Send } from './browser-pipe'
 
 export interface PageOptions {
   width: number
   height: number
-  url?: string
+  left?: number
+  top?: number
   /** a separate store of cookies and page data */
   browserContextId?: string
 }
@@ -29,8 +30,7 @@ const listeners = new Map<string, PageListener>()
 export async function openPage(options: PageOptions, listener: PageListener): Promise<Page> {
   const pipe = await browser()
   pipe.listen(dispatch)
-  const { url = 'about:blank', ...place } = options
-  const { targetId } = await pipe.send('Target.createTarget', { ...place, url, newWindow: true })
+  const targetId = await createPage(pipe, options)
   listeners.set(targetId, listener)
   const { sessionId } = await pipe.send('Target.attachToTarget', { targetId, flatten: true })
   pipe.listen((event) => listener.event(event), sessionId)
@@ -41,12 +41,39 @@ export async function openPage(options: PageOptions, listener: PageListener): Pr
   }
 }
 
+async function createPage(pipe: BrowserPipe, options: PageOptions): Promise<string> {
+  // A partition of its own has no windows without tabs.
+  if (onScreen && !options.browserContextId) return createOnScreen(pipe, options)
+  const blank = { url: 'about:blank', newWindow: true }
+  const { targetId } = await pipe.send('Target.createTarget', { ...options, ...blank })
+  return targetId
+}
+
+/** New windows of the browser's command, known by their first address. */
+const arrivals = new Map<string, (targetId: string) => void>()
+let opened = 0
+
+async function createOnScreen(pipe: BrowserPipe, bounds: PageOptions) {
+  const address = `data:text/html,${++opened}`
+  await pipe.send('Browser.getVersion') // it must run before a second command can ask it
+  const targetId = await new Promise<string>((resolve) => {
+    arrivals.set(address, resolve)
+    openAppWindow(address)
+  })
+  const { windowId } = await pipe.send('Browser.getWindowForTarget', { targetId })
+  await pipe.send('Browser.setWindowBounds', { windowId, bounds })
+  return targetId
+}
+
 /** Events of the whole browser that concern one page. */
 function dispatch({ method, params }: BrowserEvent) {
   if (method === 'Target.targetCrashed') listeners.get(params.targetId)?.crashed?.(params)
   if (method === 'Target.targetDestroyed') {
     listeners.get(params.targetId)?.closed?.()
     listeners.delete(params.targetId)
+  }
+  if (method === 'Target.targetCreated') {
+    arrivals.get(params.targetInfo.url)?.(params.targetInfo.targetId)
   }
   if (method === 'Target.targetCreated' && params.targetInfo.openerId) {
     listeners.get(params.targetInfo.openerId)?.opened?.(params.targetInfo.targetId)

@@ -1,6 +1,7 @@
 import { openPage, type Page } from './page'
 
 const style = `
+  html { box-sizing: border-box; min-height: 100%; border: 1px solid #8a8a8a }
   body { margin: 0; padding: 16px; font: 14px 'Segoe UI', 'Noto Sans CJK SC', sans-serif; color: #1b1b1b }
   h1 { margin: 0 0 8px; font-size: 18px; font-weight: 600 }
   p { margin: 0 0 16px; white-space: pre-wrap }
@@ -10,8 +11,7 @@ const style = `
 
 export interface SystemPageOptions {
   title: string
-  width: number
-  height: number
+  place: { left: number; top: number; width: number; height: number }
   /** HTML; a button tells its place by \`answer(0)\`, \`answer(1)\` … */
   body: string
   onAnswer(answer: number): void
@@ -26,23 +26,24 @@ export class SystemPage {
   readonly #page: Promise<Page>
 
   constructor(options: SystemPageOptions) {
-    const { title, width, height, body } = options
+    const { title, place, body } = options
     const html = `<!doctype html><html lang="zh-CN"><title>${asText(title)}</title><style>${style}</style><body>${body}`
     const url = `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
-    this.#page = openPage(
-      { width, height, url },
-      {
-        event: ({ method, params }) => {
-          if (method === 'Runtime.bindingCalled') options.onAnswer(Number(params.payload))
-        },
-        closed: () => {
-          if (!this.#closed) options.onClosed?.()
-          this.#closed = true
-        },
+    this.#page = openPage(place, {
+      event: ({ method, params }) => {
+        if (method === 'Runtime.bindingCalled') options.onAnswer(Number(params.payload))
       },
-    )
+      closed: () => {
+        if (!this.#closed) options.onClosed?.()
+        this.#closed = true
+      },
+    })
     this.ready = this.#page.then(async ({ send }) => {
-      await Promise.all([send('Runtime.enable'), send('Runtime.addBinding', { name: 'answer' })])
+      await Promise.all([
+        send('Runtime.enable'),
+        send('Runtime.addBinding', { name: 'answer' }),
+        send('Page.navigate', { url }),
+      ])
     })
     this.ready.catch(() => {}) // the program ended meanwhile
   }

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type * as Electron from 'electron'
 import { app } from './app'
+import { onScreen } from './browser'
 import type { BrowserEvent, Protocol } from './browser-pipe'
 import type { BrowserWindow } from './browser-window'
 import { fault } from './faults'
@@ -11,7 +12,7 @@ import { openPage, type Page } from './page'
 import { PageLoading } from './page-loading'
 import { PageMessages } from './page-messages'
 import { PageRequests } from './page-requests'
-import { PRELOAD_WORLD, pageWorldSource, preloadWorldSource } from './page-worlds'
+import { holdWindowSource, PRELOAD_WORLD, pageWorldSource, preloadWorldSource } from './page-worlds'
 import { installedPrinters, pdfSettings } from './printing'
 import { sessionOf } from './session'
 import { type Offers, PlatformObject } from './stand-in'
@@ -86,16 +87,13 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
       const source = preloadWorldSource(fs.readFileSync(webPreferences.preload, 'utf8'))
       scripts.push({ source, worldName: PRELOAD_WORLD })
     }
+    if (onScreen) scripts.push({ source: holdWindowSource, worldName: undefined })
+    const size = { width, height, deviceScaleFactor: 1, mobile: false }
     await Promise.all([
       send('Page.enable'),
       send('Runtime.enable'),
       send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      send('Emulation.setDeviceMetricsOverride', {
-        width,
-        height,
-        deviceScaleFactor: 1,
-        mobile: false,
-      }),
+      onScreen || send('Emulation.setDeviceMetricsOverride', size),
       send('Runtime.addBinding', { name: 'toMainProcess', executionContextName: PRELOAD_WORLD }),
       send('Runtime.addBinding', { name: 'toWindow' }),
       ...scripts.map((script) => send('Page.addScriptToEvaluateOnNewDocument', script)),
@@ -104,6 +102,7 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
   }
 
   #handle(event: BrowserEvent) {
+    if (this.#destroyed) return
     this.#loading.handle(event)
     this.#messages.handle(event)
     this.#requests.handle(event)
@@ -112,6 +111,7 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
       if (params.payload === 'close') this.owner.close()
       else this.#rename(params.payload.replace('title:', ''))
     }
+    if (method === 'Page.javascriptDialogOpening') void this.#maybeClosed(params.type)
     if (method === 'Page.windowOpen') this.#askedForWindow(params)
     if (method === 'Runtime.exceptionThrown') {
       const { text, exception } = params.exceptionDetails
@@ -123,6 +123,14 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
       if (level === 'error') note('page-error', { url: this.getURL(), text: message })
       this.emit('console-message', { level, message }, 0, message, 0, '')
     }
+  }
+
+  /** Somebody has closed the real window: the page holds it until the program has been asked. */
+  async #maybeClosed(dialog: string) {
+    const { send } = await this.page
+    const leaves = dialog !== 'beforeunload' || this.#loading.isNavigating
+    await send('Page.handleJavaScriptDialog', { accept: leaves })
+    if (!leaves) this.owner.close()
   }
 
   #asSender() {
@@ -162,6 +170,7 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
     this.#destroyed = true
     this.#session.pages.delete(this.page)
     void this.page.then((page) => page.close()).catch(() => {})
+    this.#loading.abandon()
     this.emit('destroyed')
     this.owner.pageClosed()
   }
