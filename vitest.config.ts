@@ -14,13 +14,19 @@ export default defineConfig({
         test: {
           name: 'main',
           include: ['src/**/*.test.ts', 'sim/**/*.test.ts'],
+          exclude: ['**/*.dom.test.ts'],
           setupFiles: ['sim/windows/test-pc.ts'],
           alias: { electron: at('sim/desktop/index.ts'), 'original-fs': 'node:fs' },
         },
       },
       {
         extends: true,
-        test: { name: 'ui', include: ['ui/**/*.test.ts'], environment: 'happy-dom' },
+        // What needs a page, wherever it stands.
+        test: {
+          name: 'ui',
+          include: ['ui/**/*.test.ts', 'src/**/*.dom.test.ts'],
+          environment: 'happy-dom',
+        },
       },
       {
         extends: true,

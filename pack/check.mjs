@@ -11,7 +11,16 @@ const require = createRequire(import.meta.url)
 
 if (!fs.existsSync(path.join(here, 'node_modules/electron-builder'))) {
   console.log("Installing the installer's tools …")
-  const npm = ['ci', '--no-audit', '--no-fund', '--loglevel=error', '--ignore-scripts']
+  // Named, because npm hands the project's own folder down to the scripts that it runs.
+  const npm = [
+    'ci',
+    '--prefix',
+    here,
+    '--no-audit',
+    '--no-fund',
+    '--loglevel=error',
+    '--ignore-scripts',
+  ]
   const { status } = spawnSync('npm', npm, {
     cwd: here,
     stdio: 'inherit',
