@@ -11,15 +11,13 @@ const require = createRequire(import.meta.url)
 
 if (!fs.existsSync(path.join(here, 'node_modules/electron-builder'))) {
   console.log("Installing the installer's tools …")
-  // Named, because npm hands the project's own folder down to the scripts that it runs.
   const npm = [
     'ci',
-    '--prefix',
-    here,
+    '--include=dev',
+    '--ignore-scripts',
     '--no-audit',
     '--no-fund',
     '--loglevel=error',
-    '--ignore-scripts',
   ]
   const { status } = spawnSync('npm', npm, {
     cwd: here,

@@ -42,7 +42,10 @@ const targets = {
     sources: ['ui', 'src/shared', 'src/i18n', 'src/preload', 'deployment.json'],
     build: async () => {
       const { build } = await import('vite')
+      const { NODE_ENV } = process.env
       await build({ configFile: path.join(root, 'ui/vite.config.ts'), logLevel: 'warn' })
+      // The page is built for production; what runs after it here is not in production.
+      if (NODE_ENV === undefined) delete process.env.NODE_ENV
     },
   },
   sim: {

@@ -38,7 +38,7 @@ function installPackages() {
   })
   if (installed && installed.mtimeMs >= wanted) return
   console.log('Installing packages …')
-  if (!run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'])) {
+  if (!run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'])) {
     give('The packages could not be installed: check the network and run the command again')
   }
   const now = new Date()
