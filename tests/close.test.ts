@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { createPc } from '../sim/pc'
+import { addCommandFault } from '../sim/windows/state'
 import type {} from '../ui/env'
 import { picture } from './pictures'
 import { startTerminal } from './program'
@@ -70,5 +72,23 @@ test('the close password is asked until it is right', async () => {
   await picture(page, 'close password')
   await field.fill(' 8841')
   await field.press('Enter')
+  expect(await terminal.exit).toBe(0)
+})
+
+test('Windows commands that hang hold up neither the window nor the end', async () => {
+  const pc = createPc()
+  const hanging = [{ command: 'powercfg', args: '/change' }, { command: 'tasklist' }]
+  for (const call of hanging) addCommandFault(pc.windows, { ...call, hang: true })
+  const terminal = startTerminal({ pc, clock: true })
+  const page = await terminal.page(NAME)
+  await expect.poll(() => terminal.output).toContain('time-outs found')
+  await page.evaluate(() => window.appBridge?.updateAppConfig({ minimize_to_tray: false }))
+  await page.getByRole('button', { name: '关闭' }).click()
+  await terminal.answer('关闭确认', '确定')
+  await expect.poll(() => terminal.output).toContain('[Cleanup] begins')
+  await terminal.advance(5000)
+  await terminal.event('stored-data-cleared')
+  await terminal.event('window-closed')
+  void terminal.advance(3000).catch(() => {}) // nobody is left to answer
   expect(await terminal.exit).toBe(0)
 })

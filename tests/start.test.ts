@@ -68,3 +68,16 @@ test('the operator is told when the page cannot be loaded', async () => {
   await box.getByText('请重新安装或将程序加入安全软件信任区').waitFor()
   await picture(box, 'page missing')
 })
+
+test('the page speaks the configured language and follows the theme', async () => {
+  const pc = createPc()
+  writeData(pc, { 'local-config.json': { language: 'en-US', is_dark: true } })
+  const terminal = startTerminal({ pc })
+  const page = await terminal.page(NAME)
+  await page.getByRole('heading', { name: 'Olvane Print' }).waitFor()
+  const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'))
+  expect(await isDark()).toBe(true)
+  await picture(page, 'English and dark')
+  await page.evaluate(() => window.appBridge?.updateAppConfig({ is_dark: false }))
+  expect(await isDark()).toBe(false)
+})
