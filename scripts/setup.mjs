@@ -3,6 +3,7 @@
 import { spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
+import { findChromium } from '../sim/desktop/find-chromium.cjs'
 
 const root = path.join(import.meta.dirname, '..')
 const isWindows = process.platform === 'win32'
@@ -45,25 +46,23 @@ function installPackages() {
   fs.utimesSync(path.join(root, 'node_modules/.package-lock.json'), now, now)
 }
 
-export const CHROMIUM_NAMES = [
-  'chromium',
-  'chromium-browser',
-  'google-chrome',
-  'google-chrome-stable',
-]
-
 const onPath = (name) =>
   (process.env.PATH ?? '')
     .split(path.delimiter)
     .some((folder) => fs.existsSync(path.join(folder, name)))
 
 const hasChineseFont = () =>
+  process.platform === 'darwin' ||
   Boolean(spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).stdout?.trim())
 
 function installBrowser() {
   if (isWindows) return // Electron itself runs there
+  const named = process.env.SIM_CHROMIUM
   const missing = []
-  if (!process.env.SIM_CHROMIUM && !CHROMIUM_NAMES.some(onPath)) missing.push('chromium')
+  if (!findChromium()) {
+    if (named) give(`SIM_CHROMIUM names no browser: there is no ${named}`)
+    missing.push('chromium')
+  }
   if (!hasChineseFont()) missing.push('fonts-noto-cjk')
   if (!missing.length) return
 

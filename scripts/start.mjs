@@ -3,6 +3,7 @@
 import { spawn } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
+import { endWith } from './lifetime.mjs'
 import { setUp } from './setup.mjs'
 
 setUp()
@@ -13,10 +14,16 @@ const isWindows = process.platform === 'win32'
 const isDevelopment = isWindows || process.argv.includes('--dev')
 
 const inRoot = { cwd: root, stdio: 'inherit' }
+/** The shop ends when this channel closes: a killed process cannot tell it. */
+const startShop = (...args) =>
+  spawn(process.execPath, ['out/sim/start.cjs', ...args], {
+    ...inRoot,
+    stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
+  })
 
 if (!isDevelopment) {
   await build()
-  const shop = spawn(process.execPath, ['out/sim/start.cjs'], inRoot)
+  const shop = startShop()
   endWith(shop)
   shop.once('exit', (code) => process.exit(code ?? 0))
 } else {
@@ -25,10 +32,7 @@ if (!isDevelopment) {
   await page.listen()
   process.env.PAGE_SERVER = page.resolvedUrls.local[0]
   await build(['main', 'preload', 'sim'])
-  const start = isWindows
-    ? await onWindows()
-    : () => spawn(process.execPath, ['out/sim/start.cjs', '--dev'], inRoot)
-  restartOnChange(start)
+  restartOnChange(isWindows ? await onWindows() : () => startShop('--dev'))
 }
 
 /** Real Electron with the simulated cloud, whose addresses lie beside the platform's own files. */
@@ -79,8 +83,4 @@ function restartOnChange(start) {
       }
     }, 200)
   })
-}
-
-function endWith(child) {
-  for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => child.kill(signal))
 }

@@ -10,16 +10,19 @@ const EVERY_MS = 2000
 export function keepPictures(pc: ShopPc, folder: string) {
   fs.rmSync(folder, { recursive: true, force: true })
   fs.mkdirSync(folder, { recursive: true })
-  followDesktopLog(pc, async ({ event, address }) => {
-    if (event !== 'browser') return
-    const { chromium } = await import('playwright-core')
-    const browser = await chromium.connectOverCDP(String(address))
-    while (browser.isConnected()) {
-      const pages = browser.contexts().flatMap((context) => context.pages())
-      await Promise.all(pages.map((page) => takePicture(page, folder)))
-      await new Promise((resolve) => setTimeout(resolve, EVERY_MS))
-    }
+  followDesktopLog(pc, ({ event, address }) => {
+    if (event === 'browser') takePictures(String(address), folder).catch(() => {}) // it has ended
   })
+}
+
+async function takePictures(address: string, folder: string) {
+  const { chromium } = await import('playwright-core')
+  const browser = await chromium.connectOverCDP(address)
+  while (browser.isConnected()) {
+    const pages = browser.contexts().flatMap((context) => context.pages())
+    await Promise.all(pages.map((page) => takePicture(page, folder)))
+    await new Promise((resolve) => setTimeout(resolve, EVERY_MS))
+  }
 }
 
 async function takePicture(page: Page, folder: string) {

@@ -5,11 +5,13 @@ const Module = require('node:module')
 const os = require('node:os')
 const path = require('node:path')
 const { openArchive } = require('./desktop/archive.cjs')
+const { readState } = require('./windows/pc-folder.cjs')
 
 const pc = process.env.SIM_PC
 if (!pc) throw new Error('SIM_PC is not set: it names the folder of the simulated shop PC')
 
-const system = JSON.parse(fs.readFileSync(path.join(pc, 'windows/system.json'), 'utf8'))
+const windows = path.join(pc, 'windows')
+const system = readState(windows, 'system')
 os.release = () => system.release
 os.hostname = () => system.hostname
 Object.defineProperty(process, 'platform', { value: 'win32', enumerable: true, configurable: true })
@@ -21,8 +23,11 @@ if (!process.send) {
   process.env.SIM_PROGRAM = String(process.pid)
 }
 
+const { missingFiles } = readState(windows, 'desktop-faults')
 const originalFs =
-  process.env.SIM_PACKAGED === '1' ? openArchive(path.join(process.resourcesPath, 'app.asar')) : fs
+  process.env.SIM_PACKAGED === '1'
+    ? openArchive(path.join(process.resourcesPath, 'app.asar'), missingFiles)
+    : fs
 const replaced = { electron: path.join(__dirname, '../out/sim/electron.cjs') }
 const { _load: load, _resolveFilename: resolve } = Module
 Module._load = function (name, ...rest) {

@@ -29,14 +29,14 @@ The shop's PC: ${path.relative('.', pc.root)} (what Windows answers, and logs of
 Ctrl-C ends everything.
 `)
 
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-    process.on(signal, () => orders.end())
+  for (const end of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) {
+    process.on(end, () => orders.end())
   }
   terminal.once('close', (code) => void cloud.stop().then(() => process.exit(code ?? 0)))
 }
 
 main().catch((error: NodeJS.ErrnoException) => {
-  const taken = `Port ${PORT} is taken: the simulated shop runs already, end it first.`
-  console.error(error.code === 'EADDRINUSE' ? taken : error)
+  const taken = `Port ${PORT} is taken: end the simulated shop, or whatever runs there, first.`
+  console.error(error.code === 'EADDRINUSE' ? taken : error.message)
   process.exit(1)
 })

@@ -38,6 +38,15 @@ test('closing hides the window in the tray, from where it comes back and ends th
   expect(await after.evaluate(() => localStorage.length)).toBe(0)
 })
 
+test('without its icon there is no tray to hide in, and closing ends the program', async () => {
+  const missingFiles = ['src/assets/icons/icon.ico', 'src/assets/icons/icon_256.png']
+  const terminal = startTerminal({ faults: { missingFiles } })
+  const page = await terminal.page(NAME)
+  await page.getByRole('button', { name: '关闭' }).click()
+  await terminal.answer('关闭确认', '确定')
+  expect(await terminal.exit).toBe(0)
+})
+
 test('the program refuses to close while a task prints', async () => {
   const terminal = startTerminal()
   const { pc } = terminal

@@ -12,7 +12,7 @@ test('side by side, each terminal’s page finds the cloud of its own PC', async
     const page = await terminal.page('澜舟印坊')
     await page.evaluate(
       (device_unique_id) =>
-        fetch('http://api.olvane.example/print/file-config/get-config', {
+        fetch('https://api.olvane.example/print/file-config/get-config', {
           method: 'POST',
           headers: { 'Content-Type': 'application/json' },
           body: JSON.stringify({ device_unique_id }),

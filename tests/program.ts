@@ -1,7 +1,6 @@
 import { EventEmitter } from 'node:events'
-import fs from 'node:fs'
-import path from 'node:path'
 import type { Writable } from 'node:stream'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Browser, Page } from 'playwright-core'
 import { afterAll } from 'vitest'
 import { Happenings } from '../sim/cloud/happenings'
@@ -10,12 +9,16 @@ import type { DesktopFaults } from '../sim/desktop/faults'
 import { type LaunchOptions, launchTerminal } from '../sim/desktop/launch'
 import { type DesktopEvent, followDesktopLog } from '../sim/desktop/log-follower'
 import { createPc, removePc, type ShopPc } from '../sim/pc'
+import { changeWindowsState } from '../sim/windows/state'
 
 export interface StartOptions extends Omit<LaunchOptions, 'output'> {
   /** a PC of an earlier start; a fresh one without it */
   pc?: ShopPc
   faults?: DesktopFaults
 }
+
+/** Shorter than a test may take, so that a failure names what was missing. */
+const PATIENCE_MS = 15_000
 
 const running = new Set<Terminal>()
 const created = new Set<ShopPc>()
@@ -29,7 +32,7 @@ export function startTerminal({ pc = createPc(), faults, ...options }: StartOpti
 
 /** What goes wrong on the desktop from now on. */
 export function switchFaults(pc: ShopPc, faults: DesktopFaults) {
-  fs.writeFileSync(path.join(pc.windows, 'desktop-faults.json'), JSON.stringify(faults, null, 2))
+  changeWindowsState(pc.windows, 'desktop-faults', () => faults)
 }
 
 afterAll(async () => {
@@ -158,15 +161,22 @@ export class Terminal {
   }
 
   #whileRunning<T>(what: string, coming: Promise<T>): Promise<T> {
-    const ended = this.ended.then((): never => {
-      throw new Error(`the program ended before ${what}:\n${this.output}`)
-    })
-    return Promise.race([coming, ended])
+    const fail = (problem: string): never => {
+      const events = this.events.slice(-10).map((event) => JSON.stringify(event))
+      throw new Error([`${problem} ${what}`, ...events, this.output].join('\n'))
+    }
+    const ended = this.ended.then(() => fail('the program ended before'))
+    const late = pause(PATIENCE_MS, undefined, { ref: false }).then(() =>
+      fail('waited in vain for'),
+    )
+    return Promise.race([coming, ended, late])
   }
 }
 
 /** Loaded when the first browser is there: a test that clicks nothing needs none. */
 async function connect(address: string): Promise<Browser> {
   const { chromium } = await import('playwright-core')
-  return chromium.connectOverCDP(address)
+  const browser = await chromium.connectOverCDP(address)
+  browser.contexts()[0]?.setDefaultTimeout(PATIENCE_MS)
+  return browser
 }

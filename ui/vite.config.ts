@@ -31,6 +31,7 @@ function policyInPage(): Plugin {
 export default defineConfig({
   root: import.meta.dirname,
   base: './',
+  clearScreen: false,
   plugins: [vue(), policyInPage()],
   build: {
     outDir: path.join(root, 'out/ui'),

@@ -11,7 +11,7 @@ export const page = (title: string, body: string) => `<!doctype html>
   h1 { font-size: 1.5rem } h2 { font-size: 1.1rem; margin-top: 2rem }
   a { color: var(--accent) }
   article, fieldset { border: 1px solid var(--line); border-radius: 8px; padding: 1rem; margin: 1rem 0 }
-  button, input, select { font: inherit; padding: .25rem .6rem }
+  button, input, select { font: inherit; padding: .25rem .6rem; max-width: 100%; box-sizing: border-box }
   input[type=number] { width: 4rem }
   label { margin-right: 1rem; white-space: nowrap }
   pre { overflow: auto; font-size: .8rem; line-height: 1.5 }

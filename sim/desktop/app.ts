@@ -34,6 +34,10 @@ export class App extends PlatformObject implements Offers<Electron.App> {
 
   isReady = () => this.#isReady
   whenReady = () => this.#ready
+  /** Most of the platform cannot be used before. */
+  mustBeReady(what: string) {
+    if (!this.#isReady) throw new Error(`${what} before app is ready`)
+  }
 
   getName = () => this.name
   getVersion = (): string => this.#package.version
@@ -74,7 +78,7 @@ export class App extends PlatformObject implements Offers<Electron.App> {
       return
     }
     if (openWindows.size === 0) this.#finishQuit()
-    else for (const window of [...openWindows]) window.close()
+    else for (const window of [...openWindows]) if (openWindows.has(window)) window.close()
   }
 
   /** Asks nobody. The statement after the call still runs, as it does on the real platform. */

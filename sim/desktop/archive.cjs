@@ -11,14 +11,19 @@ const reading = [
   ...['copyFile', 'copyFileSync', 'realpath', 'realpathSync', 'statSync'],
 ]
 
-exports.openArchive = (archive) => {
+/** `missing` names files that the installed program lacks, as paths within the project. */
+exports.openArchive = (archive, missing = []) => {
   const project = process.cwd()
+  const lacking = new Set(missing.map((file) => path.join(project, file)))
   const original = { ...fs, promises: { ...fs.promises } }
 
   const real = (file) => {
     if (typeof file !== 'string') return file
     const place = path.resolve(file)
-    if (place.startsWith(archive + path.sep)) return project + place.slice(archive.length)
+    const isInside = place.startsWith(archive + path.sep)
+    const own = isInside ? project + place.slice(archive.length) : place
+    if (lacking.has(own)) return path.join(archive, 'missing')
+    if (isInside) return own
     // The archive itself is a folder too, as long as it is there.
     return place === archive && original.existsSync(archive) ? project : file
   }

@@ -32,6 +32,7 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
 
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
     super()
+    app.mustBeReady('Cannot create BrowserWindow')
     const failure = fault('windowCreation')
     if (failure) throw new Error(failure)
     const { width = 800, height = 600, x = 0, y = 0 } = options
@@ -167,7 +168,10 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
     this.#alive()
     return this.#maximized
   }
-  isFocused = () => focused === this
+  isFocused() {
+    this.#alive()
+    return focused === this
+  }
   isDestroyed = () => this.#destroyed
   isModal = () => this.#options.modal ?? false
   isAlwaysOnTop = () => this.#alwaysOnTop
@@ -178,6 +182,7 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
     this.#note('window-taskbar', { skipTaskbar: skip })
   }
   setAlwaysOnTop(flag: boolean) {
+    this.#alive()
     this.#alwaysOnTop = flag
   }
   setTitle(title: string) {
@@ -185,7 +190,10 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
     this.#title = title
     this.#note('window-title')
   }
-  getTitle = () => this.#title
+  getTitle() {
+    this.#alive()
+    return this.#title
+  }
   setMenu() {}
   removeMenu() {}
   setMenuBarVisibility() {}
@@ -208,7 +216,7 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
 
   /** The close event can be prevented; the window goes once it has been heard by all. */
   close() {
-    if (this.#destroyed) return
+    this.#alive()
     if (prevented(this, 'close')) {
       app.windowStaysOpen()
       return

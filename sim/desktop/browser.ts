@@ -5,16 +5,9 @@ import type { Readable, Writable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
 import { thisPc } from '../pc'
 import { BrowserPipe } from './browser-pipe'
+import { findChromium } from './find-chromium.cjs'
 import { isAlive } from './instance-lock'
 import { note } from './log'
-
-const usualPlaces = [
-  '/usr/lib/chromium/chromium',
-  '/usr/bin/chromium',
-  '/usr/bin/chromium-browser',
-  '/usr/bin/google-chrome',
-  '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',
-]
 
 /** With SIM_SCREEN=1 the windows are real and visible. */
 export const onScreen = process.env.SIM_SCREEN === '1'
@@ -35,7 +28,7 @@ async function start() {
   await previousBrowserEnded(profile)
   fs.rmSync(portFile(profile), { force: true })
   // Standard output is shared, so whoever reads this program's output knows when all of it has ended.
-  const chromium = spawn(findChromium(), options(profile), {
+  const chromium = spawn(chromiumCommand(), options(profile), {
     stdio: ['ignore', 'inherit', 'ignore', 'pipe', 'pipe'],
   })
   const [, , , output, input] = chromium.stdio
@@ -58,16 +51,13 @@ async function start() {
  */
 export function openAppWindow(url: string) {
   const args = [...asRoot(), `--user-data-dir=${profileFolder()}`, `--app=${url}`]
-  spawn(findChromium(), args, { stdio: 'ignore' })
+  spawn(chromiumCommand(), args, { stdio: 'ignore' })
 }
 
-function findChromium(): string {
-  const places = process.env.SIM_CHROMIUM ? [process.env.SIM_CHROMIUM] : usualPlaces
-  const found = places.find((file) => fs.existsSync(file))
+function chromiumCommand(): string {
+  const found = findChromium()
   if (found) return found
-  console.error(
-    `[Desktop] no Chromium at ${places.join(', ')}: install the package chromium or name one in SIM_CHROMIUM`,
-  )
+  console.error('[Desktop] no Chromium found: install it, or name it in SIM_CHROMIUM')
   process.exit(1)
 }
 

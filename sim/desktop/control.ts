@@ -1,5 +1,7 @@
 import { Socket } from 'node:net'
 import { createInterface } from 'node:readline'
+import type * as Electron from 'electron'
+import { app } from './app'
 import { note } from './log'
 import { powerMonitor } from './power'
 
@@ -7,6 +9,7 @@ import { powerMonitor } from './power'
 export type Order =
   | { do: 'power'; event: 'suspend' | 'resume' | 'shutdown' }
   | { do: 'advance'; milliseconds: number }
+  | { do: 'child-process-gone'; details: Electron.Details }
 
 interface Clock {
   tickAsync(milliseconds: number): Promise<number>
@@ -27,6 +30,7 @@ export function followStarter(fd: number) {
 
 async function obey(order: Order) {
   if (order.do === 'power') powerMonitor.emit(order.event)
+  if (order.do === 'child-process-gone') app.emit(order.do, {}, order.details)
   if (order.do === 'advance') {
     const { clock } = globalThis as { clock?: Clock }
     if (!clock) throw new Error('the program was started without a clock that can be wound on')

@@ -17,7 +17,7 @@ function ask(options: Electron.MessageBoxOptions, owner?: BrowserWindow): Promis
       box.close()
       resolve(response)
     }
-    const dismiss = () => finish(options.cancelId ?? cancelButton(buttons))
+    const dismiss = () => finish(options.cancelId ?? cancelButton(buttons, options.defaultId))
     const texts = [message, detail].filter(Boolean).map((text) => `<p>${asText(text ?? '')}</p>`)
     const box = new SystemPage({
       title: `message box: ${title}`,
@@ -32,12 +32,11 @@ function ask(options: Electron.MessageBoxOptions, owner?: BrowserWindow): Promis
   })
 }
 
-/** Without a named cancel button the platform takes the one that reads like it, else the first. */
-function cancelButton(buttons: string[]) {
-  return Math.max(
-    buttons.findIndex((label) => /^(cancel|no)$/i.test(label)),
-    0,
-  )
+/** Without a named cancel button the platform takes the one that reads like it, else the first that is not the default. */
+function cancelButton(buttons: string[], defaultId?: number) {
+  const named = buttons.findIndex((label) => /^(cancel|no)$/i.test(label))
+  if (named >= 0) return named
+  return defaultId === 0 && buttons.length > 1 ? 1 : 0
 }
 
 export const dialog = loud('dialog', {

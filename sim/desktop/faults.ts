@@ -1,6 +1,5 @@
-import fs from 'node:fs'
-import path from 'node:path'
 import { thisPc } from '../pc'
+import { readWindowsState } from '../windows/state'
 
 /** `desktop-faults.json` among the PC's Windows state: what goes wrong there. Read at each call. */
 export interface DesktopFaults {
@@ -16,6 +15,10 @@ export interface DesktopFaults {
   printerList?: string
   /** known folders that the system cannot name, e.g. "desktop" */
   missingFolders?: string[]
+  /** files that the installed program lacks from its next start on, e.g. "icon.ico" */
+  missingFiles?: string[]
+  /** the system has given up the sleep blocker */
+  sleepBlockerLapsed?: boolean
   /** no per-user data protection */
   protectionUnavailable?: boolean
   /** protected bytes cannot be read back */
@@ -32,10 +35,5 @@ export interface DesktopFaults {
 }
 
 export function fault<K extends keyof DesktopFaults>(name: K): DesktopFaults[K] {
-  return readFaults()[name]
-}
-
-function readFaults(): DesktopFaults {
-  const file = path.join(thisPc().windows, 'desktop-faults.json')
-  return fs.existsSync(file) ? JSON.parse(fs.readFileSync(file, 'utf8')) : {}
+  return readWindowsState(thisPc().windows, 'desktop-faults')[name]
 }

@@ -1,6 +1,7 @@
 import type { EventEmitter } from 'node:events'
 import type { OnHeadersReceivedListenerDetails } from 'electron'
 import type { BrowserEvent, Protocol } from './browser-pipe'
+import { withoutTls } from './hosts'
 import type { Page } from './page'
 import type { Session } from './session'
 import { prevented } from './stand-in'
@@ -9,7 +10,7 @@ type Paused = Protocol.Fetch.requestPausedPayload
 
 /**
  * The program's say in what a page loads: the header hook and the navigations that the page starts.
- * Only documents pass here; no other request is held up.
+ * Only documents pass here, and what goes over TLS; no other request is held up.
  */
 export class PageRequests {
   constructor(
@@ -22,32 +23,38 @@ export class PageRequests {
     contents.on('newListener', (name) => {
       if (name === 'will-navigate') void this.update(true)
     })
+    void this.update()
   }
 
   /** The commands that make the browser ask. */
   async update(asksNavigation = this.contents.listenerCount('will-navigate') > 0) {
-    const patterns: Protocol.Fetch.RequestPattern[] = []
+    const patterns: Protocol.Fetch.RequestPattern[] = [{ urlPattern: 'https://*' }]
     if (asksNavigation) patterns.push({ resourceType: 'Document', requestStage: 'Request' })
-    if (this.session.headerHook)
-      patterns.push({ resourceType: 'Document', requestStage: 'Response' })
-    const { send } = await this.page
-    if (patterns.length) await send('Fetch.enable', { patterns }).catch(() => {})
+    // A page from a file has no headers on the real platform.
+    if (this.session.headerHook) {
+      patterns.push({ urlPattern: 'http*', resourceType: 'Document', requestStage: 'Response' })
+    }
+    await this.page.then(({ send }) => send('Fetch.enable', { patterns })).catch(() => {})
   }
 
   handle({ method, params }: BrowserEvent) {
     if (method !== 'Fetch.requestPaused') return
     const isResponse = params.responseStatusCode !== undefined || params.responseErrorReason
-    const answered = isResponse ? this.#answerResponse(params) : this.#answerNavigation(params)
+    const answered = isResponse ? this.#answerResponse(params) : this.#answerRequest(params)
     answered.catch(() => {}) // the page was closed meanwhile
   }
 
-  async #answerNavigation({ requestId, request, frameId, redirectedRequestId }: Paused) {
+  async #answerRequest(paused: Paused) {
+    const { requestId, request, frameId, redirectedRequestId, resourceType } = paused
     const { send, targetId } = await this.page
-    const asked = frameId === targetId && !redirectedRequestId && !this.programNavigates()
+    const navigates = resourceType === 'Document' && frameId === targetId && !redirectedRequestId
     const { url } = request
-    const refused = asked && prevented(this.contents, 'will-navigate', { url }, url)
+    const refused =
+      navigates &&
+      !this.programNavigates() &&
+      prevented(this.contents, 'will-navigate', { url }, url)
     if (refused) await send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-    else await send('Fetch.continueRequest', { requestId })
+    else await send('Fetch.continueRequest', { requestId, url: withoutTls(url) })
   }
 
   /** Changed headers only take effect when the whole response is given anew. */

@@ -89,14 +89,35 @@ function linkWorlds(here: string, there: string) {
   return { tell, hear, lend, take }
 }
 
+/** What a page wants of its window. */
+export interface OrderOfPage {
+  close?: true
+  title?: string
+  open?: { url: string; frameName: string }
+}
+
 /** The page's own world: receives what the preload script publishes, and drives its window. */
 function pageWorld(link: ReturnType<typeof linkWorlds>) {
   const scope = window as unknown as { toWindow?: (order: string) => void }
-  const toWindow = scope.toWindow
+  const binding = scope.toWindow
   delete scope.toWindow // the page's scripts do not see it
-  window.close = () => toWindow?.('close')
+  const toWindow = (order: OrderOfPage) => binding?.(JSON.stringify(order))
+  window.close = () => toWindow({ close: true })
+
+  // The browser itself must open nothing: its window would load before the program is asked.
+  window.open = (url = 'about:blank', frameName = '') => {
+    toWindow({ open: { url: new URL(url, document.baseURI).href, frameName } })
+    return null
+  }
+  window.addEventListener('click', (event) => {
+    const link = (event.target as Element).closest<HTMLAnchorElement>('a[href][target]')
+    if (!link || event.defaultPrevented || /^_(self|top|parent)$/.test(link.target)) return
+    event.preventDefault()
+    window.open(link.href, link.target)
+  })
+
   window.addEventListener('DOMContentLoaded', () => {
-    const tellTitle = () => toWindow?.(`title:${document.title}`)
+    const tellTitle = () => toWindow({ title: document.title })
     const title = document.querySelector('title')
     if (title) new MutationObserver(tellTitle).observe(title, { childList: true })
     tellTitle()

@@ -1,4 +1,5 @@
 import type * as Electron from 'electron'
+import { fault } from './faults'
 import { note } from './log'
 import { loud, type Offers, PlatformObject } from './stand-in'
 
@@ -23,5 +24,5 @@ export const powerSaveBlocker = loud('powerSaveBlocker', {
     if (stopped) note('sleep-allowed', { id })
     return stopped
   },
-  isStarted: (id: number) => started.has(id),
+  isStarted: (id: number) => started.has(id) && !fault('sleepBlockerLapsed'),
 })

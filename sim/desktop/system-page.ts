@@ -39,11 +39,9 @@ export class SystemPage {
       },
     })
     this.ready = this.#page.then(async ({ send }) => {
-      await Promise.all([
-        send('Runtime.enable'),
-        send('Runtime.addBinding', { name: 'answer' }),
-        send('Page.navigate', { url }),
-      ])
+      // A page that already leaves for another address loses these.
+      await Promise.all([send('Runtime.enable'), send('Runtime.addBinding', { name: 'answer' })])
+      await send('Page.navigate', { url })
     })
     this.ready.catch(() => {}) // the program ended meanwhile
   }

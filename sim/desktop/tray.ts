@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import type * as Electron from 'electron'
+import { app } from './app'
 import { note } from './log'
 import type { Menu } from './menu'
 import { NativeImage } from './native-image'
@@ -18,6 +19,7 @@ export class Tray extends PlatformObject implements Offers<Electron.Tray> {
 
   constructor(image: Electron.NativeImage | string) {
     super()
+    app.mustBeReady('Cannot create Tray')
     if (typeof image === 'string' && !fs.existsSync(image)) {
       throw new Error(`Failed to load image from path '${image}'`)
     }

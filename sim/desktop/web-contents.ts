@@ -12,7 +12,13 @@ import { openPage, type Page } from './page'
 import { PageLoading } from './page-loading'
 import { PageMessages } from './page-messages'
 import { PageRequests } from './page-requests'
-import { holdWindowSource, PRELOAD_WORLD, pageWorldSource, preloadWorldSource } from './page-worlds'
+import {
+  holdWindowSource,
+  type OrderOfPage,
+  PRELOAD_WORLD,
+  pageWorldSource,
+  preloadWorldSource,
+} from './page-worlds'
 import { installedPrinters, pdfSettings } from './printing'
 import { sessionOf } from './session'
 import { type Offers, PlatformObject } from './stand-in'
@@ -108,11 +114,12 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
     this.#requests.handle(event)
     const { method, params } = event
     if (method === 'Runtime.bindingCalled' && params.name === 'toWindow') {
-      if (params.payload === 'close') this.owner.close()
-      else this.#rename(params.payload.replace('title:', ''))
+      const { close, title, open } = JSON.parse(params.payload) as OrderOfPage
+      if (close) this.owner.close()
+      if (title) this.#rename(title)
+      if (open) this.#askedForWindow(open)
     }
     if (method === 'Page.javascriptDialogOpening') void this.#maybeClosed(params.type)
-    if (method === 'Page.windowOpen') this.#askedForWindow(params)
     if (method === 'Runtime.exceptionThrown') {
       const { text, exception } = params.exceptionDetails
       note('page-error', { url: this.getURL(), text: exception?.description ?? text })
@@ -130,7 +137,7 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
     const { send } = await this.page
     const leaves = dialog !== 'beforeunload' || this.#loading.isNavigating
     await send('Page.handleJavaScriptDialog', { accept: leaves })
-    if (!leaves) this.owner.close()
+    if (!leaves && !this.#destroyed) this.owner.close()
   }
 
   #asSender() {
@@ -139,8 +146,8 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
   }
 
   /** Pages never open windows here; the program can load the address itself. */
-  #askedForWindow({ url, windowName }: Protocol.Page.windowOpenPayload) {
-    const details = { url, frameName: windowName, features: '', disposition: 'new-window' }
+  #askedForWindow({ url, frameName }: { url: string; frameName: string }) {
+    const details = { url, frameName, features: '', disposition: 'new-window' }
     const answer = this.#openWindow?.(details as Electron.HandlerDetails)
     note('page-asked-for-window', { url, answer: answer?.action ?? 'no handler' })
     if (answer?.action !== 'deny') {
@@ -175,12 +182,18 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
     this.owner.pageClosed()
   }
 
+  /** The platform refuses every call on a page that is gone. */
+  #alive() {
+    if (this.#destroyed) throw new TypeError('Object has been destroyed')
+    return this
+  }
+
   get session() {
-    return this.#session as unknown as Electron.Session
+    return this.#alive().#session as unknown as Electron.Session
   }
 
   loadURL(url: string) {
-    this.#crashed = false
+    this.#alive().#crashed = false
     return this.#loading.load(url)
   }
 
@@ -199,27 +212,26 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
     this.owner.close()
   }
 
-  getURL = () => this.#loading.url
-  getTitle = () => this.#title
-  isLoading = () => this.#loading.isLoading
-  isLoadingMainFrame = () => this.#loading.isLoading
+  getURL = () => this.#alive().#loading.url
+  getTitle = () => this.#alive().#title
+  isLoading = () => this.#alive().#loading.isLoading
+  isLoadingMainFrame = () => this.isLoading()
   isDestroyed = () => this.#destroyed
-  isCrashed = () => this.#crashed
+  isCrashed = () => this.#alive().#crashed
   isFocused = () => this.owner.isFocused()
   focus = () => this.owner.focus()
 
   openDevTools() {
-    this.#devTools = true
+    this.#alive().#devTools = true
     note('developer-tools', { window: this.owner.id })
   }
   closeDevTools() {
-    this.#devTools = false
+    this.#alive().#devTools = false
   }
-  isDevToolsOpened = () => this.#devTools
+  isDevToolsOpened = () => this.#alive().#devTools
 
   send(channel: string, ...args: unknown[]) {
-    if (this.#destroyed) throw new TypeError('Object has been destroyed')
-    this.#messages.send(channel, args)
+    this.#alive().#messages.send(channel, args)
   }
 
   /** Waits for a load under way, since the script is meant for the new page. */
@@ -256,6 +268,7 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
   }
 
   async getPrintersAsync() {
+    this.#alive()
     const failure = fault('printerList')
     if (failure) throw new Error(failure)
     return installedPrinters()

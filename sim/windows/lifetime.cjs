@@ -9,9 +9,10 @@ function endWhen(isOver) {
   return setInterval(() => isOver() && process.exit(), LOOK_EVERY_MS)
 }
 
-/** For a command that hangs: its starter waits for it, or nobody does. */
+/** For a command that hangs: its starter waits for it, or nobody does. It may be gone already. */
 function endWithStarter() {
   const starter = process.ppid
+  endWithPc()
   return endWhen(() => process.ppid !== starter)
 }
 

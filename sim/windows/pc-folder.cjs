@@ -11,7 +11,13 @@ const fileOf = (folder, subject) => path.join(folder, `${subject}.json`)
 
 /** @param {string} folder @param {string} subject @returns {unknown} */
 function readState(folder, subject) {
-  return JSON.parse(fs.readFileSync(fileOf(folder, subject), 'utf8'))
+  const file = fileOf(folder, subject)
+  const text = fs.readFileSync(file, 'utf8')
+  try {
+    return JSON.parse(text)
+  } catch (error) {
+    throw new Error(`${file} is no valid JSON, mend or delete it: ${error.message}`)
+  }
 }
 
 /** @param {string} folder @param {string} subject @param {unknown} value */

@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import type { DesktopFaults } from '../desktop/faults'
 import { changeState, readState, writeState } from './pc-folder.cjs'
 
 /** `system.json`: what kind of PC it is. */
@@ -13,11 +14,10 @@ export interface SystemState {
   codePage: number
 }
 
-/** `printers.json`: one entry an installed printer. */
+/** `printers.json`: one entry an installed printer. The registry names the default one. */
 export interface InstalledPrinter {
   name: string
   displayName: string
-  isDefault: boolean
   driver: string
   port: string
 }
@@ -31,6 +31,13 @@ export interface RunningProcess {
   live?: boolean
 }
 
+const printer = (name: string, driver: string, port: string): InstalledPrinter => ({
+  name,
+  displayName: name,
+  driver,
+  port,
+})
+
 const fresh = {
   system: {
     release: '10.0.22621',
@@ -38,18 +45,18 @@ const fresh = {
     language: 'zh-CN',
     codePage: 936,
   } as SystemState,
+  /** the two that the simulated cloud sends orders for, and one that prints on no paper */
   printers: [
-    {
-      name: 'Microsoft Print to PDF',
-      displayName: 'Microsoft Print to PDF',
-      isDefault: true,
-      driver: 'Microsoft Print To PDF',
-      port: 'PORTPROMPT:',
-    },
-  ] as InstalledPrinter[],
+    printer('Front Desk Laser', 'Laser Class Driver', 'USB001'),
+    printer('Photo Corner', 'Photo Class Driver', 'USB002'),
+    printer('Microsoft Print to PDF', 'Microsoft Print To PDF', 'PORTPROMPT:'),
+  ],
   registry: {
     'HKEY_LOCAL_MACHINE\\SOFTWARE\\Microsoft\\Cryptography': {
       MachineGuid: { type: 'REG_SZ', data: '5f0c2a1e-7d43-4b8a-9c36-e1b2d4a6f870' },
+    },
+    'HKEY_CURRENT_USER\\Software\\Microsoft\\Windows NT\\CurrentVersion\\Windows': {
+      Device: { type: 'REG_SZ', data: 'Front Desk Laser,winspool,Ne00:' },
     },
   } as Record<string, Record<string, { type: string; data: string }>>,
   /** time-outs in seconds, by power setting and supply */
@@ -59,6 +66,7 @@ const fresh = {
   },
   processes: [] as RunningProcess[],
   faults: [] as CommandFault[],
+  'desktop-faults': {} as DesktopFaults,
 }
 
 /** `faults.json`: a call that matches answers as told here instead of doing its work. */
@@ -99,10 +107,13 @@ export function addCommandFault(windows: string, fault: CommandFault) {
   changeWindowsState(windows, 'faults', (faults) => [fault, ...faults])
 }
 
-/** Writes the state files that are not there yet. */
+/** Writes the state files that are not there yet, and refuses a PC whose own ones are broken. */
 export function freshWindowsState(windows: string) {
   for (const [subject, value] of Object.entries(fresh)) {
-    const isThere = fs.existsSync(path.join(windows, `${subject}.json`))
-    if (!isThere) writeState(windows, subject, value)
+    const file = path.join(windows, `${subject}.json`)
+    if (!fs.existsSync(file)) writeState(windows, subject, value)
+    else if (Array.isArray(readState(windows, subject)) !== Array.isArray(value)) {
+      throw new Error(`${file} does not hold what it should, mend or delete it`)
+    }
   }
 }

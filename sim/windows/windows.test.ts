@@ -120,7 +120,7 @@ test('the watchdog is listed until it is told to stop', async () => {
   expect((await listed()).stdout).toBe('信息: 没有运行的任务匹配指定标准。\r\n')
 })
 
-test('a helper program ends when its session or its PC is gone', async () => {
+test('what was left alone ends when its session or its PC is gone', async () => {
   const session = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'])
   process.env.SIM_SESSION = `${session.pid}`
   const child = await startWatchdog(pc.root)
@@ -134,7 +134,15 @@ test('a helper program ends when its session or its PC is gone', async () => {
   const env = { ...process.env, ...pcEnvironment(other) }
   const orphan = spawn(helper, { env, stdio: 'ignore' })
   await expect.poll(() => readWindowsState(other.windows, 'processes')).toHaveLength(1)
+  addCommandFault(other.windows, { command: 'reg', hang: true })
+  const shell = spawn('/bin/sh', ['-c', 'reg query &'], {
+    env,
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  shell.stdout.resume()
+  await once(shell, 'exit')
+  const hangingEnds = once(shell, 'close')
   removePc(other)
-  await once(orphan, 'exit')
+  await Promise.all([once(orphan, 'exit'), hangingEnds])
   expect(fs.existsSync(other.root)).toBe(false)
 })
