@@ -37,8 +37,13 @@ test('one watchdog runs beside the program and is told when to let go', async ()
   )
   expect(fs.existsSync(stopFile)).toBe(false)
 
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
   watchdog.stopWatchdog()
   watchdog.stopWatchdog()
+  changeWindowsState(pc.windows, 'processes', () => [{ name: 'watchdog.exe', pid: 1, args: [] }])
+  vi.advanceTimersByTime(2000)
+  expect(running()).toEqual([])
+  vi.useRealTimers()
   expect(JSON.parse(fs.readFileSync(stopFile, 'utf8'))).toEqual({
     timestamp: expect.any(Number),
     pid: process.pid,

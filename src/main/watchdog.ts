@@ -3,12 +3,17 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
 import { APPLICATION_ROOT } from '../shared/packaged-files'
-import { runCommand, startDetached } from './windows-command'
+import { runCommand, runCommandSync, startDetached } from './windows-command'
 
 /** `watchdog.exe` starts this program again when it died; `watchdog-stop` tells it to let go. */
 const PROGRAM = 'watchdog.exe'
 const COMMAND_TIME_LIMIT = 5000
 const END_DELAY = 2000
+const END_ALL = [
+  'taskkill',
+  ['/f', '/im', PROGRAM],
+  { timeLimit: COMMAND_TIME_LIMIT },
+] satisfies Parameters<typeof runCommand>
 
 let watchdog: ChildProcess | null = null
 let watchdogStartedByMe = false
@@ -51,7 +56,8 @@ export function stopWatchdog() {
   } catch (error) {
     console.error('[Watchdog] stop signal not written:', (error as Error).message)
   }
-  setTimeout(() => void endAllWatchdogs(), END_DELAY).unref()
+  // Windows ends a command that is still running in the background together with this process.
+  setTimeout(() => runCommandSync(...END_ALL), END_DELAY).unref()
   watchdog?.kill()
   watchdog = null
 }
@@ -70,13 +76,10 @@ export async function checkAndKillOldWatchdog(): Promise<boolean> {
   const found = await runCommand('tasklist', filter, { timeLimit: COMMAND_TIME_LIMIT })
   if (!found.success || !found.stdout.toLowerCase().includes(PROGRAM)) return false
   console.log('[Watchdog] ending the one of an earlier run')
-  const ended = await endAllWatchdogs()
+  const ended = await runCommand(...END_ALL)
   if (!ended.success) console.warn('[Watchdog] not ended:', ended.error)
   return true
 }
-
-const endAllWatchdogs = () =>
-  runCommand('taskkill', ['/f', '/im', PROGRAM], { timeLimit: COMMAND_TIME_LIMIT })
 
 export async function spawnWatchdogProcess(program: string) {
   // The operator may have quit meanwhile: a watchdog started now would bring the program back.
