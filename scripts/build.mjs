@@ -39,7 +39,7 @@ const targets = {
     }),
   },
   ui: {
-    sources: ['ui', 'src/shared', 'src/i18n', 'src/preload', 'deployment.json'],
+    sources: ['ui', 'src/shared', 'src/i18n', 'src/assets', 'src/preload', 'deployment.json'],
     build: async () => {
       const { build } = await import('vite')
       const { NODE_ENV } = process.env

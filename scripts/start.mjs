@@ -42,16 +42,9 @@ async function onWindows() {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
   })
   endWith(cloud)
-  const { url } = await new Promise((resolve) => cloud.once('message', resolve))
+  const deployment = await new Promise((resolve) => cloud.once('message', resolve))
   const { default: electron } = await import('electron')
   const resources = path.join(path.dirname(electron), 'resources')
-  const api = {
-    api: url,
-    storeApi: url,
-    storeSite: url,
-    orderServer: `${url.replace('http', 'ws')}/ws`,
-  }
-  const deployment = { environments: { prod: api, test: api }, releasePlatform: url }
   fs.writeFileSync(path.join(resources, 'deployment.json'), JSON.stringify(deployment, null, 2))
   return () => spawn(electron, ['.'], inRoot)
 }

@@ -1,4 +1,5 @@
 import { parseArgs } from 'node:util'
+import { deploymentFor } from '../deployment'
 import { startCloud } from '.'
 
 const usage = 'node out/sim/cloud.cjs [--port 4100] [--store shop.json] [--log cloud.jsonl]'
@@ -15,7 +16,7 @@ async function main() {
 
   const stop = () => void cloud.stop().then(() => process.exit())
   process.once('SIGINT', stop).once('SIGTERM', stop).once('disconnect', stop)
-  process.send?.({ url: cloud.url, port: cloud.port })
+  process.send?.(deploymentFor(cloud.url))
 }
 
 main().catch((error: NodeJS.ErrnoException) => {
