@@ -8,7 +8,6 @@ import type {
   QueueReply,
   QueueStatus,
 } from '../shared/records/queue-replies'
-import type { UpdateManifest } from '../shared/records/update'
 
 /**
  * What the shell and the bridge use of the long-lived instances that they create or are handed.
@@ -66,7 +65,6 @@ export interface UpdateChecker {
   setStoreId(id: string): void
   setTerminalId(id: string): void
   getCurrentVersion(): string
-  getManifest(): UpdateManifest | null
 }
 
 export interface PrinterStatusEvent {

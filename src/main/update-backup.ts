@@ -52,8 +52,9 @@ export async function restoreUpdateBackupDataAsync(): Promise<void> {
   putBackUpdateData()
   try {
     const root = getDataRoot()
-    for (const name of root === null ? [] : DATA_FOLDERS) {
-      const live = path.join(root ?? '', name)
+    if (root === null) return
+    for (const name of DATA_FOLDERS) {
+      const live = path.join(root, name)
       if (fs.existsSync(live + BACKUP)) continue
       for (const folder of findMovedAside(live)) await remove(folder)
     }

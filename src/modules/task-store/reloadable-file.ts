@@ -1,8 +1,8 @@
 import fs from 'node:fs'
+import { CoalescedFile } from '../coalesced-file'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError } from '../log-helpers'
 import { setAsideDamagedFile } from '../state-file'
-import { CoalescedFile } from './coalesced-file'
 import { keepOddFile, readStateFile, type StoredLists } from './stored-content'
 
 /** The lists in memory that a file stands for. */

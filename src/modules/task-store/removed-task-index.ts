@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import type { PrintTask } from '../../shared/records/print-task'
-import { CoalescedFile } from './coalesced-file'
+import { CoalescedFile } from '../coalesced-file'
 
 const MAX_ENTRIES = 200
 

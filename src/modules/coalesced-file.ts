@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { writeStateFile } from '../state-file'
+import { writeStateFile } from './state-file'
 
 /** Changes that come within this time of the first one share its write. */
 const WINDOW_MS = 20
