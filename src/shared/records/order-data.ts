@@ -54,3 +54,11 @@ export interface OrderData {
   pickup_code_local_path?: string
   [field: string]: unknown
 }
+
+/** The frame that brings an order, for the first time or to be printed once more. */
+export interface OrderMessage {
+  type: 'new_print_order' | 'reprint_order'
+  order_id?: CloudId
+  timestamp?: string
+  order_data?: OrderData
+}

@@ -1,0 +1,37 @@
+import type { OrderItem } from '../../shared/records/print-task'
+
+/** A file with the number of times it goes into a merged document. */
+export interface FileCopies {
+  filePath: string
+  copies?: number
+}
+
+/** What each kind of request carries. */
+export interface PdfTasks {
+  /** the ordered pages, copies and pages to a sheet */
+  process: {
+    inputPath: string
+    outputPath: string
+    pageRange: string
+    shrink: string
+    paperSize: string
+    copies: number
+  }
+  merge: { files: FileCopies[]; outputPath: string }
+  convertImage: { imagePath: string; orderItem: OrderItem; tempDir: string }
+  validate: { filePath: string }
+}
+
+export type PdfTaskType = keyof PdfTasks
+
+export type PdfWorkerRequest = {
+  [Type in PdfTaskType]: { id: number; type: Type } & PdfTasks[Type]
+}[PdfTaskType]
+
+export type PdfValidateResult =
+  | { ok: true; pageCount: number }
+  | { ok: false; errorCode: 'file_access_error' | 'invalid_pdf' | 'file_corrupted'; error: string }
+
+export type PdfWorkerReply =
+  | { id: number; ok: true; pageCount?: number | null; result?: string | PdfValidateResult }
+  | { id: number; ok: false; error: string }
