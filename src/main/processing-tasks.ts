@@ -1,4 +1,4 @@
-import fs from 'node:fs'
+import { readJsonFile } from '../modules/state-file'
 import type { PrintTask } from '../shared/records/print-task'
 import type { ProcessingTaskCheck } from '../shared/records/queue-data'
 import { findQueueFile } from './queue-files'
@@ -40,9 +40,10 @@ export async function checkProcessingPrintTasks(): Promise<ProcessingTaskCheck> 
 }
 
 function readQueue(): StoredTask[] {
-  const file = findQueueFile('print-queue.json')
-  const text = fs.existsSync(file) ? fs.readFileSync(file, 'utf8') : ''
-  return text.trim() ? (JSON.parse(text).queue ?? []) : []
+  const reading = readJsonFile(findQueueFile('print-queue.json'))
+  if (reading.state === 'read') return (reading.value as { queue?: StoredTask[] }).queue ?? []
+  if (reading.state === 'locked') throw reading.error
+  return []
 }
 
 function isPrinting(task: StoredTask, now: number) {

@@ -1,6 +1,6 @@
-import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
+import { readJsonFile } from '../modules/state-file'
 import type { QueueData, RecordsData } from '../shared/records/queue-data'
 
 /** For code without a task store at hand. What the files hold can lag a moment behind the store. */
@@ -9,34 +9,29 @@ export function findQueueFile(name: string): string {
 }
 
 export async function getQueueDataFromFile(file: string): Promise<QueueData & { error?: string }> {
-  return readWithDefaults(file, () => ({ queue: [], lastUpdated: new Date().toISOString() }))
+  return readWithDefaults(file, { queue: [] })
 }
 
 export async function getPrintRecordsFromFile(
   file: string,
 ): Promise<RecordsData & { error?: string }> {
-  return readWithDefaults(file, () => ({
-    success: [],
-    partial: [],
-    failed: [],
-    lastUpdated: new Date().toISOString(),
-  }))
+  return readWithDefaults(file, { success: [], partial: [], failed: [] })
 }
 
 /** Lists that the file lacks are empty; whatever else it holds comes along. */
-function readWithDefaults<Content extends { lastUpdated: string }>(
-  file: string,
-  empty: () => Content,
-): Content & { error?: string } {
-  try {
-    const text = fs.existsSync(file) ? fs.readFileSync(file, 'utf8') : ''
-    if (!text.trim()) return empty()
-    const content = { ...JSON.parse(text) }
-    const { lastUpdated: _, ...lists } = empty()
-    for (const [name, list] of Object.entries(lists)) content[name] ??= list
+function readWithDefaults<Lists extends object>(file: string, empty: Lists) {
+  const nothing = { ...empty, lastUpdated: new Date().toISOString() }
+  const reading = readJsonFile(file)
+  if (reading.state === 'read') {
+    const content: Lists & { lastUpdated: string } = { ...(reading.value as typeof nothing) }
+    for (const [name, list] of Object.entries(empty) as [keyof Lists, never][]) {
+      content[name] ??= list
+    }
     return content
-  } catch (error) {
-    console.error(`[Main] ${path.basename(file)} was not read:`, error)
-    return { ...empty(), error: (error as Error).message }
   }
+  if (reading.state === 'missing' || (reading.state === 'damaged' && reading.isBlank))
+    return nothing
+  const error = reading.state === 'damaged' ? reading.damage : reading.error.message
+  console.error(`[Main] ${path.basename(file)} was not read:`, error)
+  return { ...nothing, error }
 }

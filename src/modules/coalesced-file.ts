@@ -3,38 +3,37 @@ import { writeStateFile } from './state-file'
 
 /** Changes that come within this time of the first one share its write. */
 const WINDOW_MS = 20
+/** How long after a failed write the next try comes; the last pause stays. */
+const RETRY_PAUSES = [1000, 5000, 30_000, 5 * 60_000]
 
 interface Waiter {
   resolve: () => void
   reject: (error: unknown) => void
 }
 
-interface Options {
-  /** a failed write is tried again by itself, for content that nobody waits for */
-  retries?: boolean
-}
-
-/** A state file that follows memory: one whole write for all changes of a short while, one at a time. */
+/**
+ * A state file that follows memory: one whole write for all changes of a short while, one at a time. What
+ * could not be written is tried again until it is on disk.
+ */
 export class CoalescedFile {
   private waiters: Waiter[] = []
+  /** wait for success only */
+  private patient: (() => void)[] = []
   private changed = false
-  private timer: NodeJS.Timeout | undefined
-  private writing = false
+  private writing: Promise<void> | undefined
+  private window: NodeJS.Timeout | undefined
+  private retry: NodeJS.Timeout | undefined
+  private retries = 0
 
   /** `text` gives the content of the moment; a file without a path can never be written. */
   constructor(
     readonly path: string | null,
     private readonly text: () => string,
-    private readonly options: Options = {},
   ) {}
-
-  get isWriting() {
-    return this.writing
-  }
 
   /** Memory holds something that the disk may not have. */
   get isUnsaved() {
-    return this.changed || this.writing
+    return this.changed || this.writing !== undefined
   }
 
   /** Completes when the write that carries the change has, and fails with its error. */
@@ -44,43 +43,69 @@ export class CoalescedFile {
     return saved
   }
 
+  /** Tries at once, and completes when a write has succeeded, however many it takes. */
+  written(): Promise<void> {
+    const written = new Promise<void>((resolve) => this.patient.push(resolve))
+    this.noteChange()
+    return written
+  }
+
   /** The same for a change whose write nobody waits for. */
   noteChange() {
     this.changed = true
+    this.retries = 0
     this.openWindow()
   }
 
-  /** Writes what is unsaved, unless a write is under way; that one sees to later changes itself. */
+  /** Ends the write that is under way and tries once what is unsaved after it. Never fails. */
   async flush(): Promise<void> {
-    if (this.writing || !this.changed) return
-    this.writing = true
+    await this.writing
+    if (this.changed) this.startWrite()
+    await this.writing
+  }
+
+  protected async write(path: string, text = this.text()): Promise<void> {
+    await writeStateFile(path, text)
+  }
+
+  private openWindow() {
+    clearTimeout(this.retry)
+    this.window ??= setTimeout(() => {
+      this.window = undefined
+      this.startWrite()
+    }, WINDOW_MS).unref()
+  }
+
+  /** The end of a write that is under way sees to later changes. */
+  private startWrite() {
+    this.writing ??= this.writeChanges()
+  }
+
+  private async writeChanges() {
+    clearTimeout(this.window)
+    clearTimeout(this.retry)
+    this.window = undefined
     this.changed = false
     const waiters = this.waiters.splice(0)
+    const patient = this.patient.splice(0)
     const error = await this.tryToWrite()
+    this.writing = undefined
+    if (error) this.patient.push(...patient)
+    else for (const resolve of patient) resolve()
     for (const waiter of waiters) {
       if (error) waiter.reject(error)
       else waiter.resolve()
     }
-    this.writing = false
-    if (this.changed || (error && this.options.retries)) this.openWindow()
-    // What was not written stays a change, for the next write to carry.
-    if (error) this.changed = true
+    if (this.changed) this.openWindow()
+    else if (error) this.tryLater()
   }
 
-  cancelWindow() {
-    clearTimeout(this.timer)
-    this.timer = undefined
-  }
-
-  protected async write(path: string): Promise<void> {
-    await writeStateFile(path, this.text())
-  }
-
-  private openWindow() {
-    this.timer ??= setTimeout(() => {
-      this.timer = undefined
-      void this.flush()
-    }, WINDOW_MS).unref()
+  private tryLater() {
+    this.changed = true
+    if (!this.path) return
+    const pause = RETRY_PAUSES[this.retries] ?? RETRY_PAUSES.at(-1)
+    this.retries++
+    this.retry = setTimeout(() => this.startWrite(), pause).unref()
   }
 
   private async tryToWrite(): Promise<Error | undefined> {

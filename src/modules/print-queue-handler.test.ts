@@ -37,6 +37,10 @@ test('events reach the window of the moment, and a dead one disturbs nobody', ()
       },
     ],
   ])
-  expect(handler._printersNativeModule).toBeUndefined()
   expect(logger.error).not.toHaveBeenCalled()
+})
+
+test('the handler can list the jobs of a printer', () => {
+  const jobs = new AutoPrintQueueHandlerV2()._printersNativeModule
+  expect(jobs?.listActiveJobs('Front Desk Laser')).toEqual([])
 })

@@ -8,7 +8,7 @@ import { attachMethods } from '../shared/attach-methods'
 import type { MainEvents } from '../shared/bridge/events'
 import { APPLICATION_ROOT } from '../shared/packaged-files'
 import type { PrintTask } from '../shared/records/print-task'
-import type { QueueData, RecordsData, RecordType } from '../shared/records/queue-data'
+import type { QueueData, RecordsData } from '../shared/records/queue-data'
 import type { TerminalSocketClient } from '../terminal-socket-client'
 import { AsyncMutex } from './async-mutex'
 import { apiNotify } from './print-queue/api-notify'
@@ -25,6 +25,7 @@ import { queueQuery } from './print-queue/queue-query'
 import { taskExecute } from './print-queue/task-execute'
 import type { GateCheckResult, GateDecision, PrinterJobList } from './print-queue/types'
 import type { PrinterHealthChecker } from './printer-health-checker'
+import { RECORD_CAPS } from './task-store/record-limits'
 import { getUnifiedQueueManager, type UnifiedQueueManager } from './unified-queue-manager'
 
 /** Lists the jobs in a printer's spooler queue. Not built yet: without the file no job is followed. */
@@ -69,11 +70,7 @@ export class AutoPrintQueueHandlerV2 {
   cachedRecordsMtime = 0
   readonly cacheExpiryTime = 30_000
 
-  readonly recordsConfig: Record<RecordType, { maxCount: number }> = {
-    success: { maxCount: 1000 },
-    partial: { maxCount: 500 },
-    failed: { maxCount: 500 },
-  }
+  readonly recordsConfig = RECORD_CAPS
 
   failedRetryInterval = 2 * 60 * 60 * 1000
   failedRetryTimer: NodeJS.Timeout | null = null
@@ -145,7 +142,6 @@ export class AutoPrintQueueHandlerV2 {
 
   _loadNativePrinterModule(): void {
     try {
-      if (!fs.existsSync(JOB_LIST_MODULE)) return
       this._printersNativeModule = createRequire(JOB_LIST_MODULE)(JOB_LIST_MODULE)
     } catch {
       // as without the file
@@ -161,7 +157,7 @@ export class AutoPrintQueueHandlerV2 {
       this._safeSend('print-pickup-code-status-changed', {
         task_id: task.id,
         order_id: task.order_id,
-        order_sn: task.order_sn,
+        order_sn: task.order_sn ?? undefined,
         status,
         error_message: errorMessage,
         timestamp: new Date().toISOString(),

@@ -1,7 +1,14 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { setAsideDamagedFile, writeStateFile, writeStateFileSync } from './state-file'
+import {
+  type Disk,
+  readJsonFile,
+  setAsideDamagedFile,
+  writeStateFile,
+  writeStateFileSync,
+} from './state-file'
+import { MemoryDisk } from './test-tools/memory-disk'
 
 let folder: string
 let file: string
@@ -23,44 +30,56 @@ const contents = () =>
 const refusal = (code: string) => Object.assign(new Error(`${code}: refused`), { code })
 
 describe('asynchronous write', () => {
-  test('flushes the new text before it takes the place of the old', async () => {
+  test('flushes the new text before it takes the place of the old, and its new name after', async () => {
     const steps: unknown[] = []
-    const disk = {
-      ...fs,
-      promises: {
-        ...fs.promises,
-        writeFile: async (to: unknown, _text: unknown, options: unknown) =>
-          void steps.push([to, options]),
-        rename: async (...names: unknown[]) => void steps.push(names),
-      },
+    const note =
+      (step: string) =>
+      async (...given: unknown[]) =>
+        void steps.push([step, ...given])
+    const opened = { sync: note('sync'), close: note('close') }
+    const promises = {
+      ...fs.promises,
+      writeFile: note('write'),
+      rename: note('rename'),
+      open: (...given: unknown[]) => note('open')(...given).then(() => opened),
     }
-    await writeStateFile(file, 'new', disk)
+    await writeStateFile(file, 'new', { ...fs, promises } as unknown as Disk)
     expect(steps).toEqual([
-      [`${file}.tmp`, { flush: true }],
-      [`${file}.tmp`, file],
+      ['write', `${file}.tmp`, 'new', { flush: true }],
+      ['rename', `${file}.tmp`, file],
+      // Windows refuses to flush what is opened for reading.
+      ['open', file, 'r+'],
+      ['sync'],
+      ['close'],
     ])
   })
 
   test.each([
-    { code: 'EPERM', heldFor: 1900, outcome: 'written' },
-    { code: 'EACCES', heldFor: 500, outcome: 'written' },
-    { code: 'EBUSY', heldFor: 2100, outcome: 'EBUSY' },
-  ])('a file that another program holds for $heldFor ms: $outcome', async (held) => {
-    vi.useFakeTimers()
-    const freeAt = Date.now() + held.heldFor
-    const rename = vi.fn(async () => {
-      if (Date.now() < freeAt) throw refusal(held.code)
-    })
-    const rm = vi.fn(async () => {})
-    const disk = { ...fs, promises: { writeFile: async () => {}, rename, rm } }
-    const outcome = writeStateFile(file, 'new', disk).then(
-      () => 'written',
-      (error) => error.code,
-    )
-    await vi.advanceTimersByTimeAsync(2500)
-    expect(await outcome).toBe(held.outcome)
-    expect(rm).toHaveBeenCalledTimes(held.outcome === 'written' ? 0 : 1)
-  })
+    ['from before', 1900, 'written', 'new'],
+    ['from before', 2100, 'EBUSY', 'old'],
+    ['from the rename on', 1900, 'written', 'new'],
+    ['from the rename on', 2100, 'EBUSY', 'new'],
+  ])(
+    'a file that another program holds %s for %i ms: %s',
+    async (since, heldFor, outcome, text) => {
+      vi.useFakeTimers()
+      const disk = new MemoryDisk(folder)
+      const hold = () => disk.holdUntil(Date.now() + heldFor, file)
+      disk.write(file, 'old')
+      if (since === 'from before') hold()
+      else disk.onStep = () => disk.read(file) === 'new' && hold()
+      const written = writeStateFile(file, 'new').then(
+        () => 'written',
+        (error) => error.code,
+      )
+      await vi.advanceTimersByTimeAsync(2500)
+      expect([await written, disk.names(), disk.read(file)]).toEqual([
+        outcome,
+        ['queue.json'],
+        text,
+      ])
+    },
+  )
 
   test('a full disk fails at once and leaves the old text alone', async () => {
     const disk = {
@@ -82,12 +101,52 @@ describe('synchronous write', () => {
     fs.rmSync(path.join(folder, 'new'), { recursive: true })
   })
 
+  test('flushes once more after the rename, through a handle for writing', () => {
+    const opened = vi.spyOn(fs, 'openSync')
+    const flushed = vi.spyOn(fs, 'fsyncSync')
+    writeStateFileSync(file, 'new')
+    expect(opened).toHaveBeenLastCalledWith(file, 'r+')
+    expect(flushed).toHaveBeenLastCalledWith(opened.mock.results.at(-1)?.value)
+  })
+
   test('a refused rename leaves the old text and no temporary file', () => {
     vi.spyOn(fs, 'renameSync').mockImplementation(() => {
       throw refusal('EACCES')
     })
     expect(() => writeStateFileSync(file, 'new')).toThrow('EACCES')
     expect(contents()).toEqual({ 'queue.json': 'old' })
+  })
+})
+
+describe('reading', () => {
+  const utf16 = Buffer.from('\uFEFF{"a":"店"}', 'utf16le')
+  test.each([
+    ['plain', '{"a":"店"}', { state: 'read', value: { a: '店' } }],
+    ['with the mark of an editor', '\uFEFF{"a":"店"}', { state: 'read', value: { a: '店' } }],
+    ['in UTF-16', utf16, { state: 'read', value: { a: '店' } }],
+    ['blank', ' \n', { state: 'damaged', isBlank: true, damage: expect.any(String) }],
+    ['cut short', '{"a":"1234', { state: 'damaged', isBlank: false, damage: expect.any(String) }],
+    ['missing', undefined, { state: 'missing' }],
+  ])('a file that is %s', (_, text, reading) => {
+    if (text === undefined) fs.rmSync(file)
+    else fs.writeFileSync(file, text)
+    expect(readJsonFile(file)).toEqual(reading)
+  })
+
+  test.each([
+    [650, { state: 'read', value: 1 }],
+    [750, { state: 'locked', error: refusal('EBUSY') }],
+  ])('a file that another program holds for %i ms', (heldFor, reading) => {
+    let waited = 0
+    vi.spyOn(Atomics, 'wait').mockImplementation((...[, , , time = 0]) => {
+      waited += time
+      return 'timed-out'
+    })
+    const readFileSync = () => {
+      if (waited < heldFor) throw refusal('EBUSY')
+      return Buffer.from('1')
+    }
+    expect(readJsonFile(file, { ...fs, readFileSync } as unknown as Disk)).toEqual(reading)
   })
 })
 

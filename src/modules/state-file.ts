@@ -5,47 +5,108 @@ import { findJsonFault } from './json-fault'
 /** The file functions used here; a test may hand in a disk that fails or forgets. */
 export type Disk = Pick<
   typeof fs,
+  | 'closeSync'
   | 'copyFileSync'
   | 'existsSync'
+  | 'fsyncSync'
   | 'mkdirSync'
+  | 'openSync'
   | 'readFileSync'
   | 'renameSync'
   | 'rmSync'
   | 'writeFileSync'
-> & { promises: Pick<typeof fs.promises, 'rename' | 'rm' | 'writeFile'> }
+> & { promises: Pick<typeof fs.promises, 'open' | 'rename' | 'rm' | 'writeFile'> }
 
-/** Pauses in milliseconds between the tries of a rename: 2 s in all. */
+/** Pauses in milliseconds between the tries while others hold a file: 2 s in all. */
 const PAUSES = [10, 20, 40, 80, 150, 200, 300, 400, 400, 400]
 /** A synchronous write holds up the whole program, so it gives up early. */
 const SHORT_PAUSES = PAUSES.slice(0, 3)
+/** A read does so later, after 0.7 s: going on without the file would cost far more. */
+const READ_PAUSES = [10, 20, 40, 80, 150, 200, 200]
+
+export type JsonReading =
+  | { state: 'read'; value: unknown }
+  | { state: 'missing' }
+  /** `damage` is for the log: it never quotes the file, whose text can hold a secret. */
+  | { state: 'damaged'; damage: string; isBlank: boolean }
+  | { state: 'locked'; error: Error }
 
 /**
- * Replaces a state file whole: whenever the power fails, its old or its new text is there.
- * Fails with the error of the step that failed; the old text then stays. One write at a time for a
- * file, since all writes of it share one temporary name.
+ * The one way to read a JSON file. Waits up to 0.7 s while another program holds it. What a damaged file
+ * means is for the caller to decide.
+ */
+export function readJsonFile(file: string, disk: Disk = fs): JsonReading {
+  try {
+    return whileHeldSync(READ_PAUSES, () => tryToReadJson(file, disk))
+  } catch (error) {
+    return { state: 'locked', error: error as Error }
+  }
+}
+
+/** The same without the wait: fails while another program holds the file. */
+export function tryToReadJson(
+  file: string,
+  disk: Disk = fs,
+): Exclude<JsonReading, { state: 'locked' }> {
+  let bytes: Buffer
+  try {
+    bytes = disk.readFileSync(file)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return { state: 'missing' }
+    throw error
+  }
+  const text = decode(bytes)
+  try {
+    return { state: 'read', value: JSON.parse(text) }
+  } catch {
+    return { state: 'damaged', damage: describeDamage(file, bytes), isBlank: !text.trim() }
+  }
+}
+
+/** Windows' own editors put a mark before the text, and some of them write UTF-16. */
+function decode(bytes: Buffer) {
+  const isWide = bytes[0] === 0xff && bytes[1] === 0xfe
+  return bytes.toString(isWide ? 'utf16le' : 'utf8').replace(/^\uFEFF/, '')
+}
+
+/**
+ * Replaces a state file whole: whenever the power fails, its old or its new text is there, and the new
+ * one for certain when this completes. Fails with the error of the step that failed. One write at a time
+ * for a file, since all writes of it share one temporary name.
  */
 export async function writeStateFile(file: string, text: string, disk: Disk = fs) {
   const written = `${file}.tmp`
   try {
     // Without the flush a power cut leaves a file of the right length that is full of zeros.
     await disk.promises.writeFile(written, text, { flush: true })
-    await renameOverHeldFile(written, file, disk)
+    await whileHeld(() => disk.promises.rename(written, file))
+    await whileHeld(() => flushRename(file, disk))
   } catch (error) {
     await disk.promises.rm(written, { force: true }).catch(() => {})
     throw error
   }
 }
 
-async function renameOverHeldFile(from: string, to: string, disk: Disk) {
+/** For seconds a power cut can undo a rename. Windows flushes only what is opened for writing. */
+async function flushRename(file: string, disk: Disk) {
+  const opened = await disk.promises.open(file, 'r+')
+  try {
+    await opened.sync()
+  } finally {
+    await opened.close()
+  }
+}
+
+async function whileHeld(step: () => Promise<void>) {
   for (const pause of PAUSES) {
     try {
-      return await disk.promises.rename(from, to)
+      return await step()
     } catch (error) {
       if (!isHeldByOthers(error)) throw error
     }
     await new Promise((resolve) => setTimeout(resolve, pause))
   }
-  await disk.promises.rename(from, to)
+  await step()
 }
 
 /**
@@ -62,7 +123,8 @@ export function writeStateFileSync(
   try {
     disk.writeFileSync(written, text, { flush: true })
     if (keepPrevious && disk.existsSync(file)) disk.copyFileSync(file, `${file}.bak`)
-    renameHeldFileSync(written, file, disk)
+    whileHeldSync(SHORT_PAUSES, () => disk.renameSync(written, file))
+    whileHeldSync(SHORT_PAUSES, () => flushRenameSync(file, disk))
   } catch (error) {
     try {
       disk.rmSync(written, { force: true })
@@ -73,51 +135,64 @@ export function writeStateFileSync(
   }
 }
 
-function renameHeldFileSync(from: string, to: string, disk: Disk) {
-  for (const pause of SHORT_PAUSES) {
+function flushRenameSync(file: string, disk: Disk) {
+  const opened = disk.openSync(file, 'r+')
+  try {
+    disk.fsyncSync(opened)
+  } finally {
+    disk.closeSync(opened)
+  }
+}
+
+/** Takes the step again after each of the pauses, as long as others hold what it needs. */
+export function whileHeldSync<Result>(pauses: number[], step: () => Result): Result {
+  for (const pause of pauses) {
     try {
-      return disk.renameSync(from, to)
+      return step()
     } catch (error) {
       if (!isHeldByOthers(error)) throw error
     }
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, pause)
   }
-  disk.renameSync(from, to)
+  return step()
 }
 
-/** Windows refuses to replace a file while a virus scanner or another reader has it open. */
+/** Windows refuses many things while a virus scanner or another reader has the file open. */
 function isHeldByOthers(error: unknown) {
   return ['EPERM', 'EACCES', 'EBUSY'].includes((error as NodeJS.ErrnoException).code ?? '')
 }
 
 export type SetAsideResult =
-  /** `damage` is for the log: it never quotes the file, whose text can hold a secret. */
+  /** `damage` is for the log, as above */
   { success: true; movedTo: string; damage: string } | { success: false; damage: string }
 
 /** Moves a file that does not parse out of the way, so that the next write cannot destroy it. */
 export function setAsideDamagedFile(file: string, disk: Disk = fs): SetAsideResult {
-  const damage = describeDamage(file, disk)
+  const damage = findDamage(file, disk)
   let stamp = Date.now()
   while (disk.existsSync(`${file}.corrupt-${stamp}`)) stamp++
   const movedTo = `${file}.corrupt-${stamp}`
   try {
-    renameHeldFileSync(file, movedTo, disk)
+    whileHeldSync(SHORT_PAUSES, () => disk.renameSync(file, movedTo))
     return { success: true, movedTo, damage }
   } catch (error) {
     return { success: false, damage: `${damage}; not set aside: ${(error as Error).message}` }
   }
 }
 
-function describeDamage(file: string, disk: Disk) {
-  const name = path.basename(file)
+function findDamage(file: string, disk: Disk) {
   try {
-    const bytes = disk.readFileSync(file)
-    const zeros = bytes.reduce((count, byte) => count + (byte === 0 ? 1 : 0), 0)
-    const text = bytes.toString()
-    const at = findJsonFault(text)
-    const place = at < text.length ? `no JSON from character ${at + 1} on` : 'it ends too early'
-    return `${name} is damaged: ${bytes.length} bytes, ${zeros} of them zero; ${place}`
+    return describeDamage(file, disk.readFileSync(file))
   } catch (error) {
-    return `${name} cannot be read: ${(error as NodeJS.ErrnoException).code}`
+    return `${path.basename(file)} cannot be read: ${(error as NodeJS.ErrnoException).code}`
   }
+}
+
+function describeDamage(file: string, bytes: Buffer) {
+  const zeros = bytes.reduce((count, byte) => count + (byte === 0 ? 1 : 0), 0)
+  const text = decode(bytes)
+  const at = findJsonFault(text)
+  const place = at < text.length ? `no JSON from character ${at + 1} on` : 'it ends too early'
+  const name = path.basename(file)
+  return `${name} is damaged: ${bytes.length} bytes, ${zeros} of them zero; ${place}`
 }

@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import path from 'node:path'
 import { app, type BrowserWindow } from 'electron'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -29,7 +30,7 @@ afterEach(() => {
 })
 
 const stored = (file = queueFile) => JSON.parse(disk.read(file))
-const ids = (entries: { id: string }[]) => entries.map((entry) => entry.id)
+const ids = (entries: readonly { id: string }[]) => entries.map((entry) => entry.id)
 const record = (id: string) => ({ id, items: [] }) as unknown as ArchiveEntry
 
 /** Runs an operation of the store and the timers that it waits for. */
@@ -65,12 +66,14 @@ describe('start', () => {
     ['a bare list', '[{"id":"a"}]', []],
     ['without a list', '{"queue":"a"}', []],
     ['with a hole', '{"queue":[null,{"id":"a"}]}', ['a']],
+    ['with items that are no list', '{"queue":[{"id":"a","items":"1.pdf"}]}', ['a']],
   ])('a queue file that is %s is kept, and the program goes on', async (_, text, expected) => {
     disk.write(queueFile, text)
     disk.write(recordsFile, JSON.stringify({ success: [{ id: 'r' }] }))
     const store = new UnifiedQueueManager()
     expect(ids(store.queue)).toEqual(expected)
-    expect(ids(store.records.success)).toEqual(['r'])
+    expect(store.queue.every(({ items = [] }) => Array.isArray(items))).toBe(true)
+    expect(ids(store.getRecords().success)).toEqual(['r'])
     expect(disk.read(`${queueFile}.corrupt-${NOW.getTime()}`)).toBe(text)
     expect(getLocalLogger().error).toHaveBeenCalledTimes(1)
     await finish(store.addTask({ id: 'new' }))
@@ -89,22 +92,6 @@ describe('start', () => {
     expect(store.queue).toEqual([{ id: 'a', status: 'received', items }])
     expect(stored()).toEqual({ queue: store.queue, lastUpdated: '2026-03-01T08:00:00.020Z' })
     expect(stored(recordsFile)).toMatchObject({ partial: [], failed: [{ id: 'r', items }] })
-  })
-
-  test('a file that another program holds at the start is joined with what came since', async () => {
-    disk.write(queueFile, '{"queue":[{"id":"old"},{"id":"both","order_sn":"1"}]}')
-    disk.write(recordsFile, '{"success":[{"id":"old record"}]}')
-    vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out')
-    const read = vi.spyOn(disk, 'read').mockImplementation(() => {
-      throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' })
-    })
-    const store = new UnifiedQueueManager()
-    read.mockRestore()
-    await finish(store.addTasks([{ id: 'both', order_sn: '2' }, { id: 'new' }]))
-    await finish(store.writeRecordsData({ success: [record('new record')] }))
-    expect(ids(stored().queue)).toEqual(['old', 'both', 'new'])
-    expect(store.getTask('both')?.order_sn).toBe('2')
-    expect(ids(stored(recordsFile).success)).toEqual(['new record', 'old record'])
   })
 
   test('without a data folder the store works in memory, and its writes fail', async () => {
@@ -168,7 +155,7 @@ describe('changes', () => {
     const store = new UnifiedQueueManager()
     const added = Array.from({ length: 1000 }, (_, id) => store.addTask({ id: String(id) }))
     await finish(Promise.all(added))
-    expect(disk.steps).toBe(4)
+    expect(disk.steps).toBe(5)
     expect(stored().queue).toHaveLength(1000)
   })
 
@@ -219,31 +206,118 @@ describe('changes', () => {
   })
 })
 
+describe('another program holds the files at the start', () => {
+  const queue = [{ id: 'old', status: 'processing', order_sn: 'S' }, { id: 'done' }]
+  beforeEach(() => {
+    vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out')
+    disk.write(queueFile, JSON.stringify({ queue }))
+    disk.write(recordsFile, '{"success":[{"id":"done"}]}')
+  })
+
+  test('the recovery waits for them, and until then no new order is accepted', async () => {
+    disk.holdUntil(Date.now() + 29_000, recordsFile)
+    const store = new UnifiedQueueManager()
+    const recovered = store.syncOfflineTasks()
+    await expect(store.addTask({ id: 'new' })).rejects.toThrow('holds the stored orders')
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(await recovered).toMatchObject({ success: true, resetTasksInfo: [{ id: 'old' }] })
+    await finish(store.addTask({ id: 'new' }))
+    expect(ids(stored().queue)).toEqual(['old', 'new'])
+  })
+
+  test('after 30 s the start goes on, and what is read later is recovered then', async () => {
+    disk.holdUntil(Date.now() + 60_000)
+    const store = new UnifiedQueueManager()
+    const recovered = store.syncOfflineTasks()
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(await recovered).toMatchObject({ success: false })
+    await vi.advanceTimersByTimeAsync(31_000)
+    expect(store.queue).toEqual([{ ...queue[0], status: 'received', wasProcessing: true }])
+    expect(await store.syncOfflineTasks()).toMatchObject({
+      processingReset: 0,
+      resetTasksInfo: [{ id: 'old' }],
+    })
+  })
+
+  test('after 5 minutes a file that still cannot be read is set aside', async () => {
+    const read = vi.spyOn(disk, 'read').mockImplementation(() => {
+      throw Object.assign(new Error('EIO'), { code: 'EIO' })
+    })
+    const store = new UnifiedQueueManager()
+    await vi.advanceTimersByTimeAsync(299_000)
+    await expect(store.addTask({ id: 'new' })).rejects.toThrow()
+    await vi.advanceTimersByTimeAsync(2000)
+    read.mockRestore()
+    await finish(store.addTask({ id: 'new' }))
+    const aside = disk.names().filter((name) => name.includes('.corrupt-'))
+    expect([ids(stored().queue), aside.length]).toEqual([['new'], 2])
+  })
+
+  test('a store that starts empty forgets what nobody has read', async () => {
+    disk.holdUntil(Date.now() + 4000)
+    const store = new UnifiedQueueManager()
+    await expect(finish(store.startEmpty())).rejects.toThrow('EBUSY')
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect([stored().queue, stored(recordsFile).success]).toEqual([[], []])
+    expect([store.queue, (await store.syncOfflineTasks()).success]).toEqual([[], true])
+  })
+})
+
 describe('a write that fails', () => {
   const failOnce = () => disk.format({ at: 1, kind: 'fails' })
 
-  test.each([
-    ['the end of the program', (store: UnifiedQueueManager) => store.flushAll()],
-    ['the next check', async () => void (await vi.advanceTimersByTimeAsync(5 * 60_000))],
-  ])('fails its callers, and is made up for by %s', async (_, later) => {
+  test('fails its callers, and is made up for by the end of the program', async () => {
     const store = new UnifiedQueueManager()
     failOnce()
-    await expect(finish(store.addTask({ id: 'a' }))).rejects.toThrow('ENOSPC')
-    expect(disk.names()).toEqual([])
+    const added = store.addTask({ id: 'a' })
+    const refused = expect(added).rejects.toThrow('ENOSPC')
+    await vi.advanceTimersByTimeAsync(20)
+    await refused
+    expect([disk.names(), store.isStored('a')]).toEqual([[], false])
     store.reloadFromFiles()
-    await finish(later(store))
-    expect(ids(stored().queue)).toEqual(['a'])
+    await store.flushAll()
+    expect([ids(stored().queue), store.isStored('a')]).toEqual([['a'], true])
   })
 
-  test('keeps an archived task in the queue until its record is on disk', async () => {
-    const store = await storeWith({ id: 'a', status: 'processing' })
+  test('is tried again after 1, 5 and 30 s and then every 5 minutes', async () => {
+    const store = new UnifiedQueueManager()
     disk.format({ at: 1, kind: 'fails from now on' })
-    await expect(finish(store.writeRecordsData({ success: [record('a')] }))).rejects.toThrow()
-    expect(await finish(store.syncOfflineTasks())).toMatchObject({ processingReset: 0 })
-    expect(ids(store.queue)).toEqual(['a'])
-    disk.format()
-    await vi.advanceTimersByTimeAsync(5 * 60_000)
-    expect([store.queue, ids(stored(recordsFile).success)]).toEqual([[], ['a']])
+    store.addTask({ id: 'a' }).catch(() => {})
+    const tries: number[] = []
+    for (const pause of [20, 1000, 5000, 30_000, 300_000, 300_000]) {
+      await vi.advanceTimersByTimeAsync(pause - 1)
+      tries.push(disk.steps)
+      await vi.advanceTimersByTimeAsync(1)
+    }
+    expect([...tries, disk.steps]).toEqual([0, 1, 2, 3, 4, 5, 6])
+  })
+
+  test('a repeated order is confirmed when it is on disk, not before', async () => {
+    const store = new UnifiedQueueManager()
+    disk.format({ at: 1, kind: 'fails' }, { at: 2, kind: 'fails' })
+    store.addTask({ id: 'a' }).catch(() => {})
+    await vi.advanceTimersByTimeAsync(20)
+    const confirmed = vi.fn()
+    void store.whenStored('a').then(confirmed)
+    expect(await store.whenStored('unknown')).toBe(false)
+    await vi.advanceTimersByTimeAsync(1000)
+    expect([confirmed.mock.calls, disk.names()]).toEqual([[], []])
+    await vi.advanceTimersByTimeAsync(100)
+    expect([confirmed.mock.calls, ids(stored().queue)]).toEqual([[[true]], ['a']])
+  })
+
+  test('the end of the program waits for a slow write, and writes again when that fails', async () => {
+    const store = new UnifiedQueueManager()
+    store.addTask({ id: 'a' }).catch(() => {})
+    vi.spyOn(fs.promises, 'writeFile').mockImplementationOnce(async () => {
+      await new Promise((resolve) => setTimeout(resolve, 20_000))
+      throw new Error('EIO')
+    })
+    await vi.advanceTimersByTimeAsync(20)
+    const flushed = store.flushAll()
+    await vi.advanceTimersByTimeAsync(20_000)
+    await flushed
+    expect(ids(stored().queue)).toEqual(['a'])
   })
 
   test('a virus scanner that holds the file for half a second costs time only', async () => {
@@ -263,7 +337,7 @@ describe('pushes', () => {
     store.notifyQueueUpdate()
     const send = openWindow(store)
     for (const id of ['a', 'b', 'c']) {
-      store.queue.push({ id })
+      store.syncQueueData([...store.queue, { id }])
       store.notifyQueueUpdate()
     }
     expect(send.mock.calls.map(([channel, data]) => [channel, ids(data.queue)])).toEqual([
@@ -274,6 +348,63 @@ describe('pushes', () => {
     expect(ids(send.mock.lastCall?.[1].queue)).toEqual(['a', 'b', 'c'])
     store.notifyRecordsUpdate()
     expect(send).toHaveBeenLastCalledWith('print-records-updated', store.getRecords())
+  })
+})
+
+describe('moves', () => {
+  test('a task leaves the queue for the records and comes back, and the page sees it in one list', async () => {
+    const store = await storeWith({ id: 'a', order_sn: '1' }, { id: 'b' })
+    const send = openWindow(store)
+    const seen = () => {
+      const sent = new Map(send.mock.calls.map(([channel, data]) => [channel, data]))
+      return [
+        ids(sent.get('auto-print-queue-updated').queue),
+        ids(sent.get('print-records-updated').failed),
+      ]
+    }
+    const task = store.getTask('a') as PrintTask
+    const archived = store.archive({ ...task, items: [] }, 'failed')
+    expect([ids(store.queue), ids(store.getRecords().failed)]).toEqual([['b'], ['a']])
+    expect(seen()).toEqual([['b'], ['a']])
+    await finish(archived)
+    const { archivedAt } = stored(recordsFile).failed[0]
+    expect([ids(stored().queue), archivedAt]).toEqual([
+      ['b'],
+      new Date(NOW.getTime() + 3000).toISOString(),
+    ])
+
+    expect(await store.requeue('a', 'success', {})).toBeNull()
+    const requeued = store.requeue('a', 'failed', { status: 'received', retryCount: 1 })
+    const back = { ...task, items: [], archivedAt, retryCount: 1 }
+    expect([store.queue[1], store.getRecords().failed]).toEqual([back, []])
+    expect(await finish(requeued)).toBe(store.queue[1])
+    expect(seen()).toEqual([['b', 'a'], []])
+    expect([stored().queue[1], stored(recordsFile).failed]).toEqual([back, []])
+  })
+
+  test('many moves share one write; the last one stands first', async () => {
+    const tasks = Array.from({ length: 50 }, (_, index) => ({ id: `${index}` }))
+    const store = await storeWith(...tasks)
+    const before = disk.steps
+    await finish(store.archiveAll(tasks.map((entry) => ({ entry, list: 'partial' }))))
+    expect([stored(recordsFile).partial[0].id, stored().queue]).toEqual(['49', []])
+    // One write of the records, one of the queue.
+    expect(disk.steps - before).toBe(10)
+  })
+
+  test('a failed write undoes nothing, and the file keeps the task until its record is on disk', async () => {
+    const store = await storeWith({ id: 'a' }, { id: 'b' })
+    disk.restart({ at: 1, kind: 'fails' })
+    const archived = store.archive({ id: 'a' }, 'success')
+    const refused = expect(archived).rejects.toThrow('ENOSPC')
+    await vi.advanceTimersByTimeAsync(20)
+    await refused
+    const changed = store.updateTask('b', { status: 'processing' })
+    await vi.advanceTimersByTimeAsync(20)
+    await changed
+    expect([ids(store.queue), ids(stored().queue)]).toEqual([['b'], ['a', 'b']])
+    await vi.advanceTimersByTimeAsync(1100)
+    expect([ids(stored().queue), ids(stored(recordsFile).success)]).toEqual([['b'], ['a']])
   })
 })
 
@@ -302,15 +433,36 @@ describe('recovery', () => {
     expect(store.getTask('a')).not.toHaveProperty('wasProcessing')
   })
 
-  test('every 5 minutes archived tasks leave the queue', async () => {
-    const store = await storeWith({ id: 'a' }, { id: 'done', status: 'processing' })
+  test('a rebuilt window leaves the printing task alone, and asks again what was never answered', async () => {
+    const store = await storeWith(
+      { id: 'printing', status: 'processing' },
+      { id: 'asked', status: 'received', wasProcessing: true, order_sn: 'S' },
+      { id: 'stuck', status: 'processing' },
+    )
+    expect(await finish(store.syncOfflineTasks(({ id }) => id === 'printing'))).toEqual({
+      success: true,
+      processingReset: 1,
+      resetTasksInfo: [
+        { id: 'asked', orderNo: 'S', orderSn: 'S' },
+        { id: 'stuck', orderNo: '', orderSn: '' },
+      ],
+    })
+    expect(store.getTask('printing')?.status).toBe('processing')
+  })
+
+  test('every 5 minutes tasks that were queued beside their record leave the queue', async () => {
+    const store = await storeWith({ id: 'a' })
     await finish(store.writeRecordsData({ failed: [record('done')] }))
+    await finish(store.addTask({ id: 'done', status: 'processing' }))
     const send = openWindow(store)
     await vi.advanceTimersByTimeAsync(5 * 60_000)
-    expect(ids(stored().queue)).toEqual(['a'])
-    expect(send).toHaveBeenCalledTimes(1)
+    expect([ids(store.queue), ids(stored().queue), send.mock.calls.length]).toEqual([
+      ['a'],
+      ['a'],
+      2,
+    ])
     store.stopConsistencyCheck()
-    store.queue.push({ id: 'done' })
+    await finish(store.addTask({ id: 'done' }))
     await vi.advanceTimersByTimeAsync(10 * 60_000)
     expect(store.queue).toHaveLength(2)
   })

@@ -1,102 +1,91 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app, type BrowserWindow } from 'electron'
-import { safeSendToRenderer } from '../main/safe-send'
-import { attachMethods } from '../shared/attach-methods'
 import type { PrintTask } from '../shared/records/print-task'
-import type { QueueData, RecordsData } from '../shared/records/queue-data'
-import { getLocalLogger } from './local-logger'
+import {
+  type QueueData,
+  RECORD_TYPES,
+  type RecordsData,
+  type RecordType,
+} from '../shared/records/queue-data'
+import { within } from '../shared/time-limit'
+import { getLocalLogger, LOG_ACTIONS } from './local-logger'
 import { getOrderAbandon } from './order/order-abandon'
-import { DebouncedPush } from './task-store/debounced-push'
-import { joinQueues, joinRecords } from './task-store/join-lists'
-import { queueChanges } from './task-store/queue-changes'
-import { recordChanges } from './task-store/record-changes'
-import { recovery } from './task-store/recovery'
-import { ReloadableFile } from './task-store/reloadable-file'
+import { BoardPush } from './task-store/board-push'
+import { countAll, listAll } from './task-store/board-view'
+import { type Move, QueueAndRecords } from './task-store/queue-and-records'
+import { Recovery, type RecoveryResult } from './task-store/recovery'
 import { RemovedTaskIndex } from './task-store/removed-task-index'
-import { readQueue, readRecords } from './task-store/stored-content'
+import { addOrMerge, reportAbandoned } from './task-store/task-editing'
+import { replaceAll } from './task-store/task-lists'
 
-/** How long downloaded order files and the records of finished tasks are kept. */
-export const PRINT_RETENTION_MS = 24 * 60 * 60 * 1000
+export { PRINT_RETENTION_MS } from './task-store/record-limits'
 
 const CONSISTENCY_CHECK_MS = 5 * 60 * 1000
-/** How long the end of the program waits for a write that is under way. */
-const FLUSH_PATIENCE_MS = 3000
-const FLUSH_STEP_MS = 20
+const FLUSH_LIMIT_MS = 30_000
+
+export type TaskResult =
+  { success: true; taskId?: string } | { success: false; error: string; reason?: 'task_processing' }
+
+export interface RemoveOptions {
+  /** the cloud is not told that this terminal gives the order up */
+  skipAbandon?: boolean
+  /** also while the task prints */
+  allowProcessing?: boolean
+}
+
+const NOT_QUEUED = { success: false, error: '任务不存在' } as const
 
 /**
- * The one memory of what the shop has been paid to print: the tasks that wait or print, and the records
- * of finished ones. Memory is the authority, the files follow it. Reads give new lists of the store's own
- * objects; changes complete when they are on disk.
+ * The one memory of what the shop has been paid to print: the tasks that wait or print, and the records of
+ * finished ones. Memory is the authority, the files follow it.
+ *
+ * Every change is whole in memory when its call returns, so no lock is needed; its promise completes when
+ * it is on disk. It fails when the file could not be written: memory then keeps the change, and the store
+ * goes on trying. While another program holds the files since the start, changes fail and change nothing.
  */
-// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: attachMethods below adds the methods
 export class UnifiedQueueManager {
-  queue: PrintTask[] = []
-  records: RecordsData = { success: [], partial: [], failed: [], lastUpdated: now() }
-  terminalId = ''
-  deviceId = ''
-  mainWindow: BrowserWindow | null = null
-
-  readonly queueFile: ReloadableFile<PrintTask[]>
-  readonly recordsFile: ReloadableFile<RecordsData>
-  readonly removedTasks: RemovedTaskIndex
-  consistencyCheckTimer: NodeJS.Timeout | undefined
-
-  private readonly queuePush = new DebouncedPush(() => {
-    safeSendToRenderer(this.mainWindow, 'auto-print-queue-updated', this.getQueueData())
-    return this.hasWindow
-  })
-  private readonly recordsPush = new DebouncedPush(() => {
-    safeSendToRenderer(this.mainWindow, 'print-records-updated', this.getRecords())
-    return this.hasWindow
-  })
+  private readonly orders: QueueAndRecords
+  private readonly removedTasks: RemovedTaskIndex
+  private readonly recovery: Recovery
+  private readonly consistencyCheck: NodeJS.Timeout
+  private readonly page = new BoardPush(this)
 
   constructor() {
     const folder = findDataFolder()
     const at = (name: string) => folder && path.join(folder, name)
-    this.queueFile = new ReloadableFile(at('print-queue.json'), {
-      get: () => this.queue,
-      set: (queue) => {
-        this.queue = queue
-      },
-      read: readQueue,
-      join: joinQueues,
-      text: () => JSON.stringify({ queue: this.queue, lastUpdated: now() }),
-    })
-    this.recordsFile = new ReloadableFile(at('print-records.json'), {
-      get: () => this.records,
-      set: (records) => {
-        this.records = records
-      },
-      read: readRecords,
-      join: joinRecords,
-      text: () => JSON.stringify(this.records),
-    })
+    this.orders = new QueueAndRecords(at('print-queue.json'), at('print-records.json'))
     this.removedTasks = new RemovedTaskIndex(at('removed-tasks-index.json'))
     this.reloadFromFiles()
-    this.consistencyCheckTimer = setInterval(
-      () => void this._checkConsistency(),
+    this.recovery = new Recovery(this.orders, () => this.page.request('queue', 'records'))
+    this.consistencyCheck = setInterval(
+      () => this._checkConsistency(),
       CONSISTENCY_CHECK_MS,
     ).unref()
   }
 
   setMainWindow(window: BrowserWindow | null): void {
-    this.mainWindow = window
+    this.page.window = window
   }
 
-  setIdentity(terminalId?: string, deviceId?: string): void {
-    this.terminalId = terminalId ?? ''
-    this.deviceId = deviceId ?? ''
-    getLocalLogger().setIdentity(this.terminalId, this.deviceId)
-    getOrderAbandon().setIdentity(this.terminalId, this.deviceId)
+  setIdentity(terminalId = '', deviceId = ''): void {
+    getLocalLogger().setIdentity(terminalId, deviceId)
+    getOrderAbandon().setIdentity(terminalId, deviceId)
   }
 
   getQueueFilePath(): string | null {
-    return this.queueFile.path
+    return this.orders.queueFile.path
   }
 
   getRecordsFilePath(): string | null {
-    return this.recordsFile.path
+    return this.orders.recordsFile.path
+  }
+
+  // Reads give the store's own entries: what is changed in them goes along with the next write.
+
+  /** The live list. */
+  get queue(): readonly PrintTask[] {
+    return this.orders.memory.queue
   }
 
   getQueue(): PrintTask[] {
@@ -104,7 +93,7 @@ export class UnifiedQueueManager {
   }
 
   getQueueData(): QueueData {
-    return { queue: this.getQueue(), lastUpdated: now() }
+    return { queue: this.getQueue(), lastUpdated: new Date().toISOString() }
   }
 
   getTask(taskId: string): PrintTask | undefined {
@@ -112,47 +101,217 @@ export class UnifiedQueueManager {
   }
 
   getRecords(): RecordsData {
-    const { success, partial, failed, lastUpdated } = this.records
+    const { success, partial, failed, lastUpdated } = this.orders.memory.records
     return { success: [...success], partial: [...partial], failed: [...failed], lastUpdated }
   }
 
+  getStats() {
+    return countAll(this.queue, this.orders.memory.records)
+  }
+
+  getFullStatus() {
+    return listAll(this.queue, this.getRecords())
+  }
+
+  getTasksToRecover(): PrintTask[] {
+    return this.queue.filter(
+      ({ status, wasProcessing }) =>
+        status === 'received' || status === 'processing' || wasProcessing,
+    )
+  }
+
+  // Any change. `change` runs at once, on the live lists.
+
+  async changeQueue<Result>(change: (queue: PrintTask[]) => Result): Promise<Result> {
+    const result = await this.orders.changeQueue(change)
+    this.notifyQueueUpdate()
+    return result
+  }
+
+  async changeRecords<Result>(change: (records: RecordsData) => Result): Promise<Result> {
+    const result = await this.orders.changeRecords(change)
+    // A new record takes its task out of the queue.
+    this.page.request('queue', 'records')
+    return result
+  }
+
+  // Moves between the queue and the records.
+
+  /** The task leaves the queue, its record stands first in the list and gets its `archivedAt`. */
+  async archive(entry: PrintTask, list: RecordType): Promise<void> {
+    await this.archiveAll([{ entry, list }])
+  }
+
+  async archiveAll(moves: Move[]): Promise<void> {
+    const archived = this.orders.archive(moves)
+    this.page.request('queue', 'records')
+    await archived
+  }
+
+  /** A record becomes a waiting task again. Null when there is no such record. */
+  async requeue(
+    id: string,
+    list: RecordType,
+    changes: Partial<PrintTask>,
+  ): Promise<PrintTask | null> {
+    const requeued = this.orders.requeue(id, list, changes)
+    this.page.request('queue', 'records')
+    return requeued
+  }
+
+  /** The queue or the records hold the task in memory, and one of the files does. */
+  isStored(id: string): boolean {
+    return this.orders.isStored(id)
+  }
+
+  /** Waits through failed writes, too. False when nobody has the task. */
+  async whenStored(id: string): Promise<boolean> {
+    return this.orders.whenStored(id)
+  }
+
+  // Changes of single tasks.
+
+  /** Adds a task at the end, or lays its fields over the queued task with the same id. */
+  async addTask(task: PrintTask): Promise<TaskResult> {
+    await this.changeQueue((queue) => addOrMerge(queue, task))
+    return { success: true, taskId: task.id }
+  }
+
+  async addTasks(tasks: PrintTask[]): Promise<{ addedCount: number; updatedCount: number }> {
+    if (!tasks.length) return { addedCount: 0, updatedCount: 0 }
+    const outcomes = await this.changeQueue((queue) => tasks.map((task) => addOrMerge(queue, task)))
+    const addedCount = outcomes.filter((outcome) => outcome === 'added').length
+    return { addedCount, updatedCount: tasks.length - addedCount }
+  }
+
+  async updateTask(taskId: string, updates: Partial<PrintTask>): Promise<TaskResult> {
+    const task = this.getTask(taskId)
+    if (!task) return NOT_QUEUED
+    await this.changeQueue((queue) => {
+      queue[queue.indexOf(task)] = { ...task, ...updates }
+    })
+    return { success: true }
+  }
+
+  async removeTask(
+    taskId: string,
+    { skipAbandon = false, allowProcessing = false }: RemoveOptions = {},
+  ): Promise<TaskResult> {
+    const task = this.getTask(taskId)
+    if (!task) return NOT_QUEUED
+    if (task.status === 'processing' && !allowProcessing) {
+      return { success: false, reason: 'task_processing', error: '任务正在打印中，无法删除' }
+    }
+    await this.changeQueue((queue) => {
+      if (!skipAbandon) reportAbandoned(task)
+      this.removedTasks.add(task)
+      queue.splice(queue.indexOf(task), 1)
+    })
+    return { success: true }
+  }
+
+  markTaskRecovered(taskId: string): boolean {
+    const task = this.getTask(taskId)
+    delete task?.wasProcessing
+    return Boolean(task)
+  }
+
+  /** Tells whether there was such an entry. */
+  async removeFromRecords(taskId: string, recordType: RecordType): Promise<boolean> {
+    if (!RECORD_TYPES.includes(recordType)) return false
+    const index = this.orders.memory.records[recordType].findIndex((entry) => entry.id === taskId)
+    if (index < 0) return false
+    await this.changeRecords((records) => records[recordType].splice(index, 1))
+    return true
+  }
+
+  async clearRecords(type: RecordType | 'all' = 'all'): Promise<{ success: true }> {
+    await this.changeRecords((records) => {
+      for (const list of RECORD_TYPES) if (type === list || type === 'all') records[list] = []
+    })
+    getLocalLogger().info(LOG_ACTIONS.RECORDS_CLEARED, { type, detail: '用户清空历史记录' })
+    return { success: true }
+  }
+
+  // Changes of everything. Who changes single entries does it with `changeQueue` or `changeRecords`.
+
+  async writeQueueData(data: Partial<QueueData>): Promise<{ success: true }> {
+    const tasks = Array.isArray(data?.queue) ? data.queue : []
+    await this.changeQueue((queue) => replaceAll(queue, tasks))
+    return { success: true }
+  }
+
+  async writeRecordsData(data: Partial<RecordsData>): Promise<{ success: true }> {
+    const { success = [], partial = [], failed = [], lastUpdated } = data ?? {}
+    await this.changeRecords((records) => {
+      Object.assign(records, { success, partial, failed })
+      if (lastUpdated) records.lastUpdated = lastUpdated
+    })
+    return { success: true }
+  }
+
+  /** In memory only, for a caller that has written the file itself. */
+  syncQueueData(queue: PrintTask[] = []): void {
+    replaceAll(this.orders.memory.queue, queue)
+  }
+
+  syncRecordsData({ success = [], partial = [], failed = [] }: Partial<RecordsData> = {}): void {
+    Object.assign(this.orders.memory.records, { success, partial, failed })
+  }
+
+  /** Forgets everything, also what files hold that nobody could read yet. */
+  async startEmpty(): Promise<void> {
+    this.orders.forgetUnread()
+    await Promise.all([this.writeQueueData({}), this.writeRecordsData({})])
+  }
+
+  // The files.
+
   /** Takes over what other writers left in the files. Memory that is ahead of its file stays. */
   reloadFromFiles(): void {
-    this.queueFile.load()
-    this.recordsFile.load()
+    this.orders.load()
   }
 
-  /** Completes when everything is written; never fails. */
+  /** Ends the writes that are under way and tries once more what failed; never fails. */
   async flushAll(): Promise<void> {
-    const files = [this.queueFile, this.recordsFile, this.removedTasks.file]
-    for (const file of files) file.cancelWindow()
-    for (let waited = 0; waited < FLUSH_PATIENCE_MS; waited += FLUSH_STEP_MS) {
-      if (!files.some((file) => file.isWriting)) break
-      await new Promise((resolve) => setTimeout(resolve, FLUSH_STEP_MS))
-    }
-    for (const file of files) await file.flush()
+    const all = [this.orders.flush(), this.removedTasks.file.flush()]
+    await within(FLUSH_LIMIT_MS, Promise.all(all), undefined)
   }
+
+  /**
+   * After a stop of the program or of its page: tasks that were printing wait again, but for those that a
+   * kept handler still executes. Waits for files that another program holds.
+   */
+  async syncOfflineTasks(
+    isBeingExecuted: (task: PrintTask) => boolean = () => false,
+  ): Promise<RecoveryResult> {
+    return this.recovery.run(isBeingExecuted)
+  }
+
+  /** Runs every 5 minutes: no task may be queued and archived at once. */
+  _checkConsistency(): void {
+    const dropped = this.orders.settleDoubles()
+    for (const { id } of dropped) {
+      console.warn(`[UnifiedQueueManager] Task ${id} was archived, but still queued`)
+    }
+    if (dropped.length) this.page.request('queue', 'records')
+    else console.log('[UnifiedQueueManager] The queue and the records agree')
+  }
+
+  stopConsistencyCheck(): void {
+    clearInterval(this.consistencyCheck)
+  }
+
+  // The page.
 
   notifyQueueUpdate(): void {
-    this.queuePush.request()
+    this.page.request('queue')
   }
 
   notifyRecordsUpdate(): void {
-    this.recordsPush.request()
-  }
-
-  private get hasWindow() {
-    return Boolean(this.mainWindow && !this.mainWindow.isDestroyed())
+    this.page.request('records')
   }
 }
-
-type QueueChanges = typeof queueChanges
-type RecordChanges = typeof recordChanges
-type Recovery = typeof recovery
-export interface UnifiedQueueManager extends QueueChanges, RecordChanges, Recovery {}
-attachMethods(UnifiedQueueManager, queueChanges, recordChanges, recovery)
-
-const now = () => new Date().toISOString()
 
 /** Without it the store works in memory only, and every write fails. */
 function findDataFolder() {

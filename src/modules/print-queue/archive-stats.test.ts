@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { app } from 'electron'
+import { app, type BrowserWindow } from 'electron'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import type { ArchiveEntry, RecordsData } from '../../shared/records/queue-data'
@@ -141,31 +141,40 @@ describe('record of a task', () => {
 
 describe('archiving', () => {
   test('leaves one record with the task, at the front of its list, and tells the page', async () => {
-    const send = vi.spyOn(handler, '_safeSend')
+    const send = vi.fn()
+    const alive = { isDestroyed: () => false }
+    const window = { ...alive, webContents: { ...alive, send } } as unknown as BrowserWindow
+    handler.queueManager?.setMainWindow(window)
     queue({ id: 'a' }, { id: 'b' })
     expect(await archive({ id: 'a' }, 'failed')).toBe(true)
     expect(await archive({ id: 'b' }, 'success')).toBe(true)
     expect(await archive({ id: 'a' }, 'success')).toBe(true)
     const records = stored('print-records.json')
     expect(records).toMatchObject({ success: [{ id: 'a' }, { id: 'b' }], partial: [], failed: [] })
-    expect(send).toHaveBeenLastCalledWith('print-records-updated', records)
     expect(stored('print-queue.json').queue).toEqual([])
+    expect(send.mock.calls.slice(0, 2)).toEqual([
+      ['auto-print-queue-updated', expect.objectContaining({ queue: [{ id: 'b' }] })],
+      ['print-records-updated', expect.objectContaining({ failed: [expect.anything()] })],
+    ])
   })
 
-  test('a record that was not written leaves the task queued', async () => {
-    const send = vi.spyOn(handler, '_safeSend')
+  test('a record that could not be written is no success, and yet not lost', async () => {
     queue({ id: 'a' })
     disk.format({ at: 1, kind: 'fails' })
-    expect(await archive({ id: 'a' }, 'success')).toBe(false)
-    expect(handler.readQueueFile(false).queue).toHaveLength(1)
-    expect(send).not.toHaveBeenCalled()
+    const archived = handler.archiveTaskToRecords({ id: 'a' }, 'success')
+    await vi.advanceTimersByTimeAsync(900)
+    expect(await archived).toBe(false)
+    await vi.advanceTimersByTimeAsync(200)
+    expect(stored('print-records.json').success).toMatchObject([{ id: 'a' }])
   })
 
-  test('a queue that stays locked is left to the consistency check', async () => {
-    queue({ id: 'a' })
+  test('without a task store a queue that stays locked is left for the next start', async () => {
+    handler = Object.assign(new AutoPrintQueueHandlerV2(), { queueManager: null })
+    disk.write(handler.queueFilePath, '{"queue":[{"id":"a"}]}')
     const release = await handler._queueMutex.acquire()
     expect(await archive({ id: 'a' }, 'success')).toBe(true)
     release()
+    expect(stored('print-records.json').success).toMatchObject([{ id: 'a' }])
     expect(handler.readQueueFile(false).queue).toHaveLength(1)
     expect(getLocalLogger().warn).toHaveBeenCalledWith(LOG_ACTIONS.ARCHIVE_WARN, {
       message: expect.stringContaining(

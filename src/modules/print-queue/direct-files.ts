@@ -4,26 +4,26 @@ import type { QueueData, RecordsData } from '../../shared/records/queue-data'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
-import { setAsideDamagedFile } from '../state-file'
+import { readJsonFile, setAsideDamagedFile } from '../state-file'
 
 /** Reads of the queue and records files for a handler that has to do without the task store. */
 export function readQueue(file: string): QueueData {
+  const empty: QueueData = { queue: [], lastUpdated: new Date().toISOString() }
   try {
-    const data = fs.existsSync(file) && parseFile<QueueData | null>(file)
-    if (data) return data
+    return readContent<QueueData>(file) || empty
   } catch (error) {
     report('读取队列文件失败', error)
+    return empty
   }
-  return { queue: [], lastUpdated: new Date().toISOString() }
 }
 
 /** The tasks of the file that is about to be replaced; a file that holds none in readable form is kept. */
 export function readQueueToMerge(file: string): PrintTask[] {
-  if (!fs.existsSync(file)) return []
   try {
-    const { queue } = parseFile<QueueData>(file)
-    if (!Array.isArray(queue)) throw new Error('it holds no queue')
-    return queue
+    const content = readContent<QueueData>(file)
+    if (content === undefined) return []
+    if (!Array.isArray(content?.queue)) throw new Error('it holds no queue')
+    return content.queue
   } catch (error) {
     report('读取现有队列失败', error)
     setAsideDamagedFile(file)
@@ -34,10 +34,10 @@ export function readQueueToMerge(file: string): PrintTask[] {
 /** Serves from memory for 30 s, unless the file is newer. */
 export function readCachedRecords(handler: AutoPrintQueueHandlerV2): RecordsData {
   if (handler.cachedRecords && !isOutdated(handler)) return handler.cachedRecords
-  const file = handler.recordsFilePath
   try {
-    if (fs.existsSync(file)) {
-      const records = handler.migrateRecordsData(parseFile(file))
+    const content = readContent<RecordsData>(handler.recordsFilePath)
+    if (content !== undefined) {
+      const records = handler.migrateRecordsData(content)
       handler._syncRecordsCacheAfterWrite(records)
       return records
     }
@@ -65,17 +65,23 @@ function isOutdated(handler: AutoPrintQueueHandlerV2) {
 
 /** Before the first write: a records file that could not be read must not be replaced unseen. */
 export function keepUnreadRecords(file: string) {
-  if (!fs.existsSync(file)) return
   try {
-    const { success, failed } = parseFile<RecordsData>(file)
-    if (Array.isArray(success) && Array.isArray(failed)) return
+    const content = readContent<RecordsData>(file)
+    if (content === undefined) return
+    if (Array.isArray(content?.success) && Array.isArray(content?.failed)) return
   } catch {
     // kept below
   }
   setAsideDamagedFile(file)
 }
 
-const parseFile = <Content>(file: string): Content => JSON.parse(fs.readFileSync(file, 'utf8'))
+/** Undefined when there is no file. */
+function readContent<Content>(file: string): Content | undefined {
+  const reading = readJsonFile(file)
+  if (reading.state === 'read') return reading.value as Content
+  if (reading.state === 'missing') return undefined
+  throw reading.state === 'damaged' ? new Error(reading.damage) : reading.error
+}
 
 const report = (complaint: string, error: unknown) =>
   logError(LOG_ACTIONS.QUEUE_IO_ERROR, `[AutoPrintQueueHandlerV2] ${complaint}:`, error)

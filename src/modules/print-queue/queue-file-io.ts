@@ -1,11 +1,10 @@
 import fs from 'node:fs'
 import type { PrintTask } from '../../shared/records/print-task'
-import type { QueueData, RecordsData } from '../../shared/records/queue-data'
+import { type QueueData, RECORD_TYPES, type RecordsData } from '../../shared/records/queue-data'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import { writeStateFileSync } from '../state-file'
-import { archivedIds } from '../task-store/archived-ids'
 import { keepUnreadRecords, readCachedRecords, readQueue, readQueueToMerge } from './direct-files'
 import { migrateRecords } from './records-migration'
 
@@ -38,9 +37,12 @@ export const queueFileIo = {
     return data
   },
 
+  /** Only task ids tell: an order that is split over several printers gives several tasks. */
   getArchivedTaskIds(this: AutoPrintQueueHandlerV2): Set<string> {
     try {
-      return archivedIds(this.readRecordsFile())
+      const records = this.readRecordsFile()
+      const entries = RECORD_TYPES.flatMap((type) => records[type] ?? [])
+      return new Set(entries.map((entry) => entry?.id).filter(Boolean))
     } catch (error) {
       report('获取已归档任务ID失败', error)
       return new Set()

@@ -32,6 +32,7 @@ beforeEach(() => {
     startedStore().reloadFromFiles()
   }
   silence()
+  vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out')
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -80,10 +81,13 @@ async function serveCustomers({ kept, gone }: Promises) {
     items: [{ order_item_id: id, status: 'completed' }],
     ...more,
   })
-  const add = (id: string) => confirm(id, store.addTask(order(id)))
+  const add = async (id: string) => {
+    await confirm(id, store.addTask(order(id)))
+    // What is not confirmed is sent again, and confirmed as soon as it is on disk.
+    if (!kept.has(id)) void confirm(id, store.whenStored(id))
+  }
   const archive = async (id: string) => {
     const task = store.getTask(id)
-    // A record that was not written does not take the task away.
     if (task) await handler.archiveTaskToRecords({ ...task, status: 'completed' }, 'success')
   }
 
@@ -112,10 +116,14 @@ async function runWith(fault: Fault, at: number) {
 
   vi.clearAllTimers()
   disk.restart()
+  disk.holdUntil(Date.now() + 5000)
   const store = startStore()
   void store.syncOfflineTasks()
-  await vi.advanceTimersByTimeAsync(1000)
-  const left = [store.queue, ...RECORD_TYPES.map((type) => store.records[type])].flat()
+  // The cloud sends the orders of the last minutes again, also those that are printed.
+  for (const id of promises.kept) store.addTask({ id }).catch(() => {})
+  await vi.advanceTimersByTimeAsync(6000)
+  const records = store.getRecords()
+  const left = [store.queue, ...RECORD_TYPES.map((type) => records[type])].flat()
   const ids = left.map((entry) => entry.id)
   vi.clearAllTimers()
 

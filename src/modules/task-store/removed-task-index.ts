@@ -1,6 +1,6 @@
-import fs from 'node:fs'
 import type { PrintTask } from '../../shared/records/print-task'
 import { CoalescedFile } from '../coalesced-file'
+import { readJsonFile } from '../state-file'
 
 const MAX_ENTRIES = 200
 
@@ -16,7 +16,7 @@ export class RemovedTaskIndex {
   readonly file: CoalescedFile
 
   constructor(path: string | null) {
-    this.file = new CoalescedFile(path, () => JSON.stringify(this.entries), { retries: true })
+    this.file = new CoalescedFile(path, () => JSON.stringify(this.entries))
   }
 
   add(task: PrintTask) {
@@ -31,14 +31,10 @@ export class RemovedTaskIndex {
   }
 
   private load(): RemovedTaskIndexEntry[] {
-    const { path } = this.file
-    if (!path || !fs.existsSync(path)) return []
-    try {
-      const stored = JSON.parse(fs.readFileSync(path, 'utf8'))
-      return Array.isArray(stored) ? stored : []
-    } catch (error) {
-      console.error('[UnifiedQueueManager] The index of removed tasks starts anew:', error)
-      return []
-    }
+    const reading = this.file.path && readJsonFile(this.file.path)
+    if (!reading || reading.state === 'missing') return []
+    if (reading.state === 'read' && Array.isArray(reading.value)) return reading.value
+    console.error('[UnifiedQueueManager] The index of removed tasks starts anew:', reading)
+    return []
   }
 }

@@ -2,9 +2,12 @@
 export const PRINTER_TYPE = { DOCUMENT: 1, PHOTO: 2 } as const
 export type PrinterType = (typeof PRINTER_TYPE)[keyof typeof PRINTER_TYPE]
 
-/** A queued task is `received` (also when the field is absent), then `processing`; the rest are outcomes. */
+/**
+ * A queued task is `received` (also when the field is absent), then `processing`. `queuing` is read from
+ * older files only; the rest are outcomes.
+ */
 export type PrintTaskStatus =
-  'received' | 'processing' | 'completed' | 'partial_completed' | 'failed'
+  'received' | 'queuing' | 'processing' | 'completed' | 'partial_completed' | 'failed'
 
 export type OrderItemStatus = 'received' | 'processing' | 'completed' | 'failed'
 
@@ -51,7 +54,7 @@ export interface PrintTask {
   order_id?: number | string
   /** the part of an order that goes to this task's printer */
   group_id?: number | string | null
-  order_sn?: number | string
+  order_sn?: number | string | null
   order_no?: number | string
   /** an older name of `order_no` */
   orderNo?: number | string
@@ -71,7 +74,7 @@ export interface PrintTask {
   order_status?: string
   payment_status?: string
   total_amount?: number | string
-  add_time?: string
+  add_time?: string | null
   pay_time?: string | null
   pickup_code_url?: string
   /** another address of the pickup-code page, carried by some tasks */
@@ -84,11 +87,24 @@ export interface PrintTask {
   total_items?: number
 
   createdAt?: string
+  /** the creation time in an older layout */
+  added_at?: string
   startedAt?: string
-  completedAt?: string
+  completedAt?: string | null
   stats?: TaskStats
   error_message?: string
   error_type?: string
+  error?: string
+  lastErrorTime?: string
+
+  /** what archiving adds; a task that came back from the records still carries it */
+  archivedAt?: string
+  totalItems?: number
+  printedItems?: number
+  failedItems?: number
+  successRate?: number
+  errorSummary?: string | null
+  memberName?: string | null
 
   /** the task was printing when the program last stopped */
   wasProcessing?: boolean

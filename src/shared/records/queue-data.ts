@@ -1,4 +1,4 @@
-import type { OrderItem, PrintTask, PrintTaskStatus, TaskStats } from './print-task'
+import type { PrintTask } from './print-task'
 
 /** The content of `print-queue.json` and of every queue snapshot. */
 export interface QueueData {
@@ -6,33 +6,12 @@ export interface QueueData {
   lastUpdated: string
 }
 
-/** A finished task as the records keep it; the list that holds it tells the outcome. */
-export interface ArchiveEntry {
-  id: string
-  order_id?: number | string
-  order_sn: number | string | null
+/**
+ * A finished task as the records keep it; the list that holds it tells the outcome. Most were shortened by
+ * archiving, those of orders that the store marked complete have the form of their task.
+ */
+export interface ArchiveEntry extends PrintTask {
   archivedAt: string
-  completedAt: string | null
-  add_time: string | null
-  items: OrderItem[]
-  stats: TaskStats
-  totalItems: number
-  printedItems: number
-  failedItems: number
-  successRate: number
-  errorSummary: string | null
-  targetPrinter: string | null
-  target_printer_alias: string
-  printer_type: number
-  memberName: string | null
-  is_reprint: boolean
-  pickup_code_url: string
-  pickup_code_local_path: string
-  pickup_code_printed: boolean
-  group_id?: number | string | null
-  manual_retry_count?: number
-  /** only on entries that were sorted anew from an older records file */
-  status?: PrintTaskStatus
 }
 
 export const RECORD_TYPES = ['success', 'partial', 'failed'] as const
