@@ -28,7 +28,7 @@ export async function checkQueueAutoStartCondition(deviceId: string): Promise<bo
 
 async function storeCanPrint(deviceId: string): Promise<boolean> {
   const client = new ApiClient()
-  const { data: config } = await post<FileConfig>(client, '/print/file-config/get-config', {
+  const { data: config } = await client.post<FileConfig>('/print/file-config/get-config', {
     device_unique_id: deviceId || null,
   })
   if (!config?.store_id) return false
@@ -39,8 +39,8 @@ async function storeCanPrint(deviceId: string): Promise<boolean> {
     tenant_id: String(config.tenant_id || ''),
   }
   const [documents, photos] = await Promise.all([
-    post(client, '/print/printer/init-mobile-printer-list', ids),
-    post(client, '/print/photo-print/init-photo-printer-list', ids).catch((error) => {
+    client.post('/print/printer/init-mobile-printer-list', ids),
+    client.post('/print/photo-print/init-photo-printer-list', ids).catch((error) => {
       // Photo printing is optional and must not keep the documents waiting.
       console.warn('[Main] no list of photo printers:', error)
       return {} as ApiEnvelope
@@ -49,9 +49,6 @@ async function storeCanPrint(deviceId: string): Promise<boolean> {
   // Both lists are looked at: a damaged one is a failure even when the other would do.
   return [documents, photos].map(hasActivePrinter).some(Boolean)
 }
-
-const post = <Data>(client: ApiClient, path: string, body: object) =>
-  client.post(path, body) as Promise<ApiEnvelope<Data>>
 
 function hasActivePrinter({ data }: ApiEnvelope): boolean {
   const printers = data ?? []

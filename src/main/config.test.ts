@@ -111,7 +111,11 @@ test('the close password is kept as a hash only, also one that an earlier versio
   expect(appConfig.close_password).toBe(hash)
   expect([' 1234', '1234', '', hash].map(verifyClosePassword)).toEqual([true, false, false, false])
 
+  loadText('{"close_password":{"a":1}}')
+  expect(hasClosePassword()).toBe(false)
   loadText('{"close_password":5678}')
+  expect(verifyClosePassword('5678')).toBe(true)
+  expect(() => setClosePassword({})).toThrow()
   expect(verifyClosePassword('5678')).toBe(true)
   setClosePassword('  \t')
   expect([hasClosePassword(), verifyClosePassword('')]).toEqual([false, false])

@@ -1,11 +1,12 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
-import { findJsonFault } from '../modules/json-fault'
 import { writeStateFileSync } from '../modules/state-file'
+import { boundLogDays } from '../shared/log-days'
 import { readPackagedJson } from '../shared/packaged-files'
-import type { AppConfig, PrinterStatusSource, SwitchConfig } from '../shared/records/app-config'
+import type { AppConfig, SwitchConfig } from '../shared/records/app-config'
 import { isProtected, matchesPassword, protectPassword } from './close-password'
+import { peekAtSettings, readSettings, type StoredSettings } from './config-file'
 
 /** The one source of defaults; members are written in this order. */
 export const DEFAULT_APP_CONFIG: Readonly<AppConfig> = Object.freeze({
@@ -36,61 +37,72 @@ export const appConfig: AppConfig = { ...DEFAULT_APP_CONFIG }
 
 let corrupted = false
 
+/** The record as it was when it had to do without its file, which another program held. */
+let standIn: AppConfig | undefined
+let fileWatch: NodeJS.Timeout | undefined
+
 export function getLocalConfigPath(): string {
   return path.join(app.getPath('userData'), 'local-config.json')
 }
 
-/** True when this run found neither the settings nor their backup readable and uses defaults. */
+/** True while the record does not hold the operator's last choices: nobody may pass it on as such. */
 export function isConfigCorrupted(): boolean {
   return corrupted
 }
 
 export function loadLocalConfig(): void {
-  const file = getLocalConfigPath()
-  if (!fs.existsSync(file)) {
-    corrupted = false
-    if (applyPackagedPrinterSource()) saveLocalConfig()
+  forgetHeldFile()
+  const settings = readSettings(getLocalConfigPath())
+  if (settings !== 'held') {
+    takeOver(settings)
     return
   }
-  corrupted = !loadFrom(file, console.log) && !loadFrom(`${file}.bak`, console.warn)
+  console.warn('[Config] Another program holds the settings; they are taken over later')
+  const backup = readSettings(`${getLocalConfigPath()}.bak`)
+  if (typeof backup === 'object') applyLoadedConfig(backup)
+  corrupted = true
+  standIn = { ...appConfig }
+  fileWatch = setInterval(() => joinHeldFile() && saveLocalConfig(), 1000).unref()
 }
 
-function loadFrom(file: string, tell: typeof console.log): boolean {
-  try {
-    applyLoadedConfig(readSettings(file))
-    tell('[Config] Loaded', file)
-    return true
-  } catch (error) {
-    console.error('[Config] Not loaded:', (error as Error).message)
-    return false
-  }
+function takeOver(settings: Exclude<StoredSettings, 'held'>) {
+  const isDamaged = settings === 'damaged'
+  const file = isDamaged ? `${getLocalConfigPath()}.bak` : getLocalConfigPath()
+  const usable = isDamaged ? readSettings(file) : settings
+  corrupted = isDamaged && typeof usable !== 'object'
+  if (corrupted) return
+  const loaded = typeof usable === 'object' ? usable : {}
+  console.log(`[Config] Loaded ${Object.keys(loaded).length} settings from`, file)
+  for (let saves = applyLoadedConfig(loaded); saves > 0; saves--) saveLocalConfig()
 }
 
-/** The failure says where the file is damaged but never quotes it: it may hold a password. */
-function readSettings(file: string): Partial<AppConfig> {
-  const text = fs.readFileSync(file, 'utf8')
-  let settings: unknown
-  try {
-    settings = JSON.parse(text)
-  } catch {
-    throw new Error(`${file} is no JSON from character ${findJsonFault(text) + 1} on`)
-  }
-  if (typeof settings !== 'object' || settings === null || Array.isArray(settings))
-    throw new Error(`${file} holds no settings`)
-  return settings
+/** Catches up on a file that was held at the start. Tells whether there were changes since; they win. */
+function joinHeldFile(): boolean {
+  if (!standIn) return false
+  const settings = peekAtSettings(getLocalConfigPath())
+  if (settings === 'held') return false
+  const before: Record<string, unknown> = { ...standIn }
+  const since = Object.entries(appConfig).filter(([name, value]) => before[name] !== value)
+  forgetHeldFile()
+  takeOver(settings)
+  Object.assign(appConfig, Object.fromEntries(since))
+  return since.length > 0
 }
 
-function applyLoadedConfig(loaded: Partial<AppConfig>) {
-  // Copied as an own member, "__proto__" of a crafted file would change the record's prototype.
-  const { ['__proto__' as never]: _, ...members } = loaded
-  Object.assign(appConfig, members)
+function forgetHeldFile() {
+  clearInterval(fileWatch)
+  standIn = undefined
+}
+
+/** Gives how often the record has to be saved now: the first save makes the file before it the backup. */
+function applyLoadedConfig(loaded: Partial<AppConfig>): number {
+  Object.assign(appConfig, loaded)
   for (const key of SWITCH_KEYS)
     appConfig[key] = normalizeSwitchValue(appConfig[key], DEFAULT_APP_CONFIG[key])
+  appConfig.save_log_days = boundLogDays(appConfig.save_log_days)
   const convertedPassword = convertPlainPassword()
   const alignedSource = applyPackagedPrinterSource()
-  if (convertedPassword || alignedSource) saveLocalConfig()
-  // The first save has made the file with the plain password the backup.
-  if (convertedPassword) saveLocalConfig()
+  return convertedPassword ? 2 : Number(alignedSource)
 }
 
 function normalizeSwitchValue(value: unknown, otherwise: boolean): boolean {
@@ -103,7 +115,7 @@ function normalizeSwitchValue(value: unknown, otherwise: boolean): boolean {
 function convertPlainPassword(): boolean {
   const stored: unknown = appConfig.close_password
   if (stored === '' || (typeof stored === 'string' && isProtected(stored))) return false
-  setClosePassword(String(stored ?? ''))
+  setClosePassword(['string', 'number'].includes(typeof stored) ? String(stored) : '')
   return true
 }
 
@@ -112,11 +124,7 @@ function convertPlainPassword(): boolean {
  * settings changed.
  */
 function applyPackagedPrinterSource(): boolean {
-  const preset = readPackagedJson('printer-status-source.json') as
-    | { source?: PrinterStatusSource }
-    | null
-    | undefined
-  const source = preset?.source
+  const source = readPackagedSource()
   if (source !== 'go' && source !== 'legacy') return false
   const { printer_status_source: present, printer_status_source_origin: origin } = appConfig
   if (origin === 'user' || (present === source && origin === 'preset')) return false
@@ -126,9 +134,20 @@ function applyPackagedPrinterSource(): boolean {
   return true
 }
 
+function readPackagedSource(): unknown {
+  try {
+    return readPackagedJson('printer-status-source.json')?.source
+  } catch (error) {
+    console.warn('[Config] No packaged printer status source:', error)
+    return undefined
+  }
+}
+
 /** Tells whether the settings are on disk now. The file before stays as the backup. */
 export function saveLocalConfig(): boolean {
   try {
+    joinHeldFile()
+    if (standIn) throw new Error('another program holds the file, which nobody has read yet')
     const text = JSON.stringify(appConfig, null, 2)
     writeStateFileSync(getLocalConfigPath(), text, { keepPrevious: true })
     return true
@@ -146,6 +165,7 @@ export function resetLocalConfig(): boolean {
     console.error('[Config] Not reset:', error)
     return false
   }
+  forgetHeldFile()
   for (const key of Object.keys(appConfig)) delete appConfig[key as keyof AppConfig]
   Object.assign(appConfig, DEFAULT_APP_CONFIG)
   corrupted = false
@@ -153,7 +173,8 @@ export function resetLocalConfig(): boolean {
 }
 
 /** Keeps the password as a one-way hash; a blank one means none. Does not save. */
-export function setClosePassword(password: string): void {
+export function setClosePassword(password: unknown): void {
+  if (typeof password !== 'string') throw new Error('a close password is a text')
   appConfig.close_password = password.trim() ? protectPassword(password) : ''
 }
 

@@ -1,11 +1,8 @@
-import fs from 'node:fs'
+import { readJsonFile } from '../modules/state-file'
 
 /** The JSON object that a small state file holds; an empty one when there is none or it is damaged. */
 export function readJsonObject(file: string): Record<string, unknown> {
-  try {
-    const value = JSON.parse(fs.readFileSync(file, 'utf8'))
-    return value && typeof value === 'object' && !Array.isArray(value) ? value : {}
-  } catch {
-    return {}
-  }
+  const reading = readJsonFile(file)
+  const value = reading.state === 'read' ? reading.value : undefined
+  return value && typeof value === 'object' && !Array.isArray(value) ? { ...value } : {}
 }

@@ -1,6 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
+import { readJsonFile } from '../modules/state-file'
+import type { OnboardingState } from '../shared/records/onboarding'
 
 /** Small files of the first run and of reinstallations. Of most only the existence counts. */
 export type MarkerFile =
@@ -19,6 +21,14 @@ export const hasMarker = (marker: MarkerFile) => fs.existsSync(pathOf(marker))
 
 export const readMarker = (marker: MarkerFile) =>
   hasMarker(marker) ? fs.readFileSync(pathOf(marker), 'utf8') : null
+
+/** How far the first-run wizard has come; null when that is not known. */
+export function readOnboardingState(): OnboardingState | null {
+  const reading = readJsonFile(pathOf('.onboarding_state.json'))
+  if (reading.state === 'locked') throw reading.error
+  if (reading.state === 'damaged') console.error('[System]', reading.damage)
+  return reading.state === 'read' ? (reading.value as OnboardingState) : null
+}
 
 /** Answers true, as the page expects it of every change that did not fail. */
 export function writeMarker(marker: MarkerFile, text: string): true {

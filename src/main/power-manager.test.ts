@@ -1,8 +1,17 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { PATIENCE_MS } from '../../sim/patience'
 import { thisPc } from '../../sim/pc'
 import { addCommandFault, changeWindowsState, readWindowsState } from '../../sim/windows/state'
+
+// How long a command may take is not what is tried here, and a busy machine needs longer.
+vi.mock('./windows-command', async (load) => {
+  const real = await load<typeof import('./windows-command')>()
+  const runCommand = (file: string, args: string[]) =>
+    real.runCommand(file, args, { timeLimit: PATIENCE_MS })
+  return { ...real, runCommand }
+})
 
 const { windows, log } = thisPc()
 const original = { STANDBYIDLE: { ac: 1800, dc: 900 }, HIBERNATEIDLE: { ac: 0, dc: 10800 } }
@@ -27,15 +36,18 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test.each(['zh-CN', 'en-US'] as const)('sleeping is off while it runs, on %s', async (language) => {
-  changeWindowsState(windows, 'system', (system) => ({ ...system, language }))
-  const plan = await startProgram()
-  await plan.preventSystemSleep()
-  expect(currentPlan()).toEqual(never)
-  await plan.restoreSystemSleep()
-  await plan.restoreSystemSleep()
-  expect(currentPlan()).toEqual(original)
-})
+test.each(['zh-CN', 'en-US', 'ja-JP'] as const)(
+  'sleeping is off while it runs, on %s',
+  async (language) => {
+    changeWindowsState(windows, 'system', (system) => ({ ...system, language }))
+    const plan = await startProgram()
+    await plan.preventSystemSleep()
+    expect(currentPlan()).toEqual(never)
+    await plan.restoreSystemSleep()
+    await plan.restoreSystemSleep()
+    expect(currentPlan()).toEqual(original)
+  },
+)
 
 test('the time-outs survive a run that ended without giving them back', async () => {
   changeWindowsState(windows, 'power', (power) => {
@@ -56,12 +68,13 @@ test('the time-outs survive a run that ended without giving them back', async ()
   expect(currentPlan()).toEqual(never)
 })
 
-test('what could not be read is not overwritten at the end', async () => {
-  changeWindowsState(windows, 'system', (system) => ({ ...system, language: 'ja-JP' }))
+test('a time-out that could not be read stays as it is, also at the end', async () => {
+  const query = { command: 'powercfg', exitCode: 1 }
+  addCommandFault(windows, { ...query, args: 'HIBERNATEIDLE', times: 1 })
+  addCommandFault(windows, { ...query, args: 'STANDBYIDLE' })
   const plan = await startProgram()
   await plan.preventSystemSleep()
-  expect(currentPlan()).toEqual(never)
-  changeWindowsState(windows, 'power', () => structuredClone(original))
+  expect(currentPlan()).toEqual({ ...never, STANDBYIDLE: original.STANDBYIDLE })
   await plan.restoreSystemSleep()
   expect(currentPlan()).toEqual(original)
 })

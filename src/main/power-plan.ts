@@ -31,7 +31,7 @@ const getKeptFile = () => path.join(app.getPath('userData'), 'power-settings.jso
 
 const powercfg = (...args: string[]) => runCommand('powercfg', args, { timeLimit: 3000 })
 
-/** Lets Windows never sleep and never hibernate. */
+/** Lets Windows never sleep and never hibernate, as far as it can be given back. */
 export async function preventSystemSleep() {
   if (process.platform !== 'win32') return
   isReleased = false
@@ -40,14 +40,16 @@ export async function preventSystemSleep() {
     queryPowerSetting('SUB_SLEEP', 'HIBERNATEIDLE'),
   ])
   if (isReleased) return
-  await keepOriginals({
+  const found = {
     standbyAc: standby.ac,
     standbyDc: standby.dc,
     hibernateAc: hibernate.ac,
     hibernateDc: hibernate.dc,
-  })
+  }
+  await keepOriginals(found)
   if (isReleased) return
-  switchingOff = Promise.all(SETTINGS.map((setting) => change(setting, 0)))
+  const read = SETTINGS.filter((setting) => found[setting] !== null)
+  switchingOff = Promise.all(read.map((setting) => change(setting, 0)))
   await switchingOff
 }
 
@@ -68,16 +70,18 @@ export async function restoreSystemSleep() {
 }
 
 async function queryPowerSetting(subGroup: string, setting: string) {
-  const result = await powercfg('/query', 'SCHEME_CURRENT', subGroup, setting)
-  if (!result.success) console.warn('[PowerManager] not read:', result.error)
-  const find = (label: RegExp) => {
-    const digits = label.exec(result.stdout)?.[1]
-    return digits === undefined ? null : Number.parseInt(digits, 16)
+  const ask = () => powercfg('/query', 'SCHEME_CURRENT', subGroup, setting)
+  let result = await ask()
+  // A PC that has just started may take longer than the limit.
+  if (!result.success && !isReleased) result = await ask()
+  if (!result.success) {
+    console.warn('[PowerManager] not read:', result.error)
+    return { ac: null, dc: null }
   }
-  return {
-    ac: find(/(?:当前交流电源设置索引:|Current AC Power Setting Index:)\s*0x([\da-f]+)/i),
-    dc: find(/(?:当前直流电源设置索引:|Current DC Power Setting Index:)\s*0x([\da-f]+)/i),
-  }
+  // Whatever the language: the answer ends with the value on mains and the one on battery.
+  const values = result.stdout.match(/\b0x[\da-f]+/gi) ?? []
+  const [ac = null, dc = null] = values.length < 2 ? [] : values.slice(-2).map(Number)
+  return { ac, dc }
 }
 
 async function keepOriginals(found: typeof _originalPowerSettings) {

@@ -51,6 +51,22 @@ test('two downloads of one address at a time go into two files', async () => {
   expect(opened).not.toHaveBeenCalled()
 })
 
+test('a download is known by its address, however the platform spells it', async () => {
+  const item = {
+    getURLChain: () => ['http://shop.example/%E4%BB%B7%20A.pdf?q=%C3%BC'],
+    setSavePath: vi.fn(),
+    once: (_event: string, done: (event: object, state: string) => void) => done({}, 'completed'),
+  }
+  const { defaultSession } = session
+  const start = vi
+    .spyOn(defaultSession, 'downloadURL')
+    .mockImplementation(() => void defaultSession.emit('will-download', {}, item))
+  const request = { url: 'HTTP://Shop.Example:80/价 A.pdf?q=ü#page=2', filename: 'x.pdf' }
+  expect(await downloadExternalFile(request)).toEqual({ success: true, filePath: saved('x.pdf') })
+  expect(item.setSavePath).toHaveBeenCalledWith(saved('x.pdf'))
+  start.mockRestore()
+})
+
 test('what cannot be downloaded is refused with its reason', async () => {
   const get = (url: string, filename = 'x.txt') => downloadExternalFile({ url, filename })
   const refused = (state: string) => ({ success: false, error: `下载未完成，状态: ${state}` })

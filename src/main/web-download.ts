@@ -63,7 +63,7 @@ function download(url: string, filePath: string): Promise<Answer<{ filePath: str
       resolve(answer)
     }
     const claim = (_event: unknown, item: DownloadItem) => {
-      if (claimed.has(item) || !item.getURLChain().includes(url)) return
+      if (claimed.has(item) || !item.getURLChain().map(normalize).includes(normalize(url))) return
       claimed.add(item)
       defaultSession.off('will-download', claim)
       item.setSavePath(filePath)
@@ -75,6 +75,13 @@ function download(url: string, filePath: string): Promise<Answer<{ filePath: str
     defaultSession.on('will-download', claim)
     defaultSession.downloadURL(url)
   })
+}
+
+/** The platform tells addresses in its own spelling: lower case hosts, no blanks, no place in the page. */
+function normalize(address: string): string {
+  const url = new URL(address)
+  url.hash = ''
+  return url.href
 }
 
 function openDocument(filePath: string) {

@@ -1,4 +1,8 @@
 import fs from 'node:fs'
+import path from 'node:path'
+
+/** Whoever holds a file, such as a virus scanner, has mostly let go of it by then. */
+const SECOND_TRY_MS = 100
 
 /**
  * Appends lines to files without holding up its callers. Lines that come while a write is under way
@@ -8,6 +12,8 @@ export class LineWriter {
   private waiting = new Map<string, string[]>()
   private writing = false
   private written = Promise.resolve()
+  /** files that are known to end with a whole line */
+  private readonly whole = new Set<string>()
 
   constructor(private readonly onFailure: (error: unknown) => void) {}
 
@@ -29,9 +35,25 @@ export class LineWriter {
       const taken = this.waiting
       this.waiting = new Map()
       for (const [file, lines] of taken) {
-        await fs.promises.appendFile(file, lines.join('')).catch(this.onFailure)
+        const text = lines.join('')
+        await this.append(file, text)
+          .catch(() => this.appendAgain(file, text))
+          .catch(this.onFailure)
       }
     }
     this.writing = false
+  }
+
+  /** A power cut or a failed write may have left half a line, which must not swallow the next one. */
+  private async append(file: string, text: string) {
+    const isWhole = this.whole.delete(file)
+    await fs.promises.appendFile(file, isWhole ? text : `\n${text}`)
+    this.whole.add(file)
+  }
+
+  private async appendAgain(file: string, text: string) {
+    await new Promise((resolve) => setTimeout(resolve, SECOND_TRY_MS))
+    await fs.promises.mkdir(path.dirname(file), { recursive: true })
+    await this.append(file, text)
   }
 }

@@ -28,8 +28,8 @@ const append = vi.spyOn(fs.promises, 'appendFile')
 async function linesOf(day: string): Promise<string[]> {
   await Promise.all([logger.flush(), getLocalLogger().flush()])
   const text = fs.readFileSync(path.join(logs, `${day}.log`), 'utf8')
-  expect(text.endsWith('\n')).toBe(true)
-  return text.slice(0, -1).split('\n')
+  expect(text).toMatch(/^\n.*\n$/s)
+  return text.slice(1, -1).split('\n')
 }
 
 const dayFile = (name: string, content: string | object[] = '') =>
@@ -67,14 +67,41 @@ test('what cannot be written is told on the console, and later entries are writt
   cycle.cycle = cycle
   logger.info('a', cycle)
   expect(complaints).toHaveBeenCalledOnce()
-  fs.rmSync(logs, { recursive: true })
+
+  vi.useFakeTimers({ now: Date.now(), toFake: ['Date', 'setTimeout'] })
+  const refused = () => Promise.reject(new Error('no space'))
+  append.mockImplementationOnce(refused).mockImplementationOnce(refused)
   logger.info('b')
+  await vi.advanceTimersToNextTimerAsync()
   await logger.flush()
   expect(complaints).toHaveBeenCalledTimes(2)
-  fs.mkdirSync(logs)
   logger.info('c')
   expect(await linesOf('2025-12-31')).toEqual([expect.stringContaining('"action":"c"')])
   complaints.mockRestore()
+})
+
+test('neither half a line nor a refused write nor a deleted folder costs an entry', async () => {
+  dayFile('2025-12-31.log', '{"ts":"2025-12-31T09')
+  logger.info('a')
+  await logger.flush()
+  const actions = async () => (await logger.query()).items.map(({ action }) => action)
+  expect(await actions()).toEqual(['a'])
+
+  vi.useFakeTimers({ now: Date.now() + 1, toFake: ['Date', 'setTimeout'] })
+  append.mockImplementationOnce(async (file) => {
+    fs.appendFileSync(String(file), '{"half of it')
+    throw new Error('in use')
+  })
+  logger.info('b')
+  await vi.advanceTimersToNextTimerAsync()
+  await logger.flush()
+  expect(await actions()).toEqual(['b', 'a'])
+
+  vi.useRealTimers()
+  fs.rmSync(logs, { recursive: true })
+  logger.info('c')
+  await logger.flush()
+  expect(await actions()).toEqual(['c'])
 })
 
 test('a search gives the newest first, one page at a time', async () => {
@@ -105,6 +132,27 @@ test('a search gives the newest first, one page at a time', async () => {
   ).toEqual(['24T12', '23T12'])
   expect(await times({ startDate: '2025-12-31', endDate: '2025-12-24' })).toEqual([])
   expect(await times({ startDate: 'soon', endDate: '' })).toEqual(['31T09', '31T08', '24T12'])
+})
+
+test('a search lets the program work in between, and reads every character right', async () => {
+  const ts = '2025-12-31T08:00:00.000Z'
+  const entries = Array.from({ length: 10_000 }, (_, number) => ({
+    ts,
+    number,
+    text: '打印机打印',
+  }))
+  dayFile('2025-12-31.log', entries)
+  let turns = 0
+  const turn = () => {
+    turns++
+    next = setImmediate(turn)
+  }
+  let next = setImmediate(turn)
+  const found = await logger.query({ keyword: '打印机打印', page: 2500, pageSize: 2 })
+  clearImmediate(next)
+  expect(found.total).toBe(10_000)
+  expect(found.items.map(({ number }) => number)).toEqual([4998, 4999])
+  expect(turns).toBeGreaterThan(3)
 })
 
 test('a search covers 31 days at most, the last of its range', async () => {

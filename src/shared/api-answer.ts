@@ -1,3 +1,6 @@
+import type { CloudReply } from './api-exchange'
+import type { ApiEnvelope } from './records/cloud'
+
 /** The API has three names for the text of a failure; the first that holds one counts. */
 type TextName = 'message' | 'error' | 'msg'
 
@@ -11,46 +14,41 @@ export function failureText(
     | undefined
 }
 
-/** A reply whose status tells of a failure; `status` is set for 401 only, which a new token may mend. */
+/** A reply whose status tells of a failure. */
 export class StatusError extends Error {
-  readonly status: number | undefined
+  readonly status: number
 
-  constructor(message: string, status: number) {
-    super(message)
-    this.status = status === 401 ? status : undefined
+  constructor(reply: CloudReply) {
+    super(describeFailedStatus(reply))
+    this.status = reply.status
   }
 }
 
-export async function describeFailedStatus(response: Response): Promise<string> {
-  const standard = `HTTP Error: ${response.status} - ${response.statusText}`
-  try {
-    const text = isJson(response) ? failureText(await response.json()) : await response.text()
-    return text || standard
-  } catch (error) {
-    console.warn('[ApiClient] The failed reply has no readable text:', error)
-    return standard
-  }
+function describeFailedStatus({ status, statusText, isJson, text }: CloudReply): string {
+  return (isJson ? failureText(parse(text)) : text) || `HTTP Error: ${status} - ${statusText}`
 }
 
 /** The answer of a successful reply; fails when the business API says that the call did not succeed. */
-export async function readAnswer(response: Response): Promise<unknown> {
-  let text: string
-  try {
-    text = await response.text()
-  } catch (error) {
-    console.warn('[ApiClient] The reply broke off:', error)
-    return { status: response.status, statusText: response.statusText }
-  }
-  if (!isJson(response)) return text
-  let answer: unknown
-  try {
-    answer = JSON.parse(text)
-  } catch {
-    console.warn(`[ApiClient] The reply is no JSON, though it says so: ${text.length} characters`)
-    return text
-  }
+export function readAnswer({ isJson, text }: CloudReply): unknown {
+  if (!isJson) return text
+  const answer = parse(text)
+  if (answer === undefined) throw damaged(text)
   checkEnvelope(answer)
   return answer
+}
+
+/** The same for callers that need an envelope: a page of a network's login is no answer. */
+export function readEnvelope<Data>({ text }: CloudReply): ApiEnvelope<Data> {
+  const envelope = parseEnvelope<Data>(text)
+  if (!envelope) throw damaged(text)
+  checkEnvelope(envelope)
+  return envelope
+}
+
+/** The reply body of the API; undefined when the text is no whole JSON object. */
+export function parseEnvelope<Data>(text: string): ApiEnvelope<Data> | undefined {
+  const value = parse(text)
+  return typeof value === 'object' && value && !Array.isArray(value) ? value : undefined
 }
 
 function checkEnvelope(answer: unknown) {
@@ -61,5 +59,14 @@ function checkEnvelope(answer: unknown) {
     throw new Error(failureText(answer) ?? `请求失败(${code})`)
 }
 
-const isJson = (response: Response) =>
-  response.headers.get('Content-Type')?.includes('application/json') ?? false
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+/** Without quoting the reply, which can hold a token. */
+const damaged = (text: string) =>
+  new Error(`The cloud's reply of ${text.length} characters is no answer`)

@@ -1,7 +1,7 @@
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { ApiClient, SHARED_API_CONFIG } from './api-client'
+import { ApiClient, callCloud, SHARED_API_CONFIG } from './api-client'
 
 interface Received {
   path: string
@@ -10,31 +10,41 @@ interface Received {
   body: string
 }
 
-/** A reply is JSON unless it says otherwise; `never` leaves the caller waiting. */
-type Reply = { status?: number; type?: string; body?: unknown; never?: true; broken?: true }
+/** A reply is JSON unless it says otherwise; `ends` tells how it goes wrong. */
+type Reply = {
+  status?: number
+  type?: string
+  location?: string
+  body?: unknown
+  ends?: 'never' | 'half' | 'broken' | 'stalls'
+}
 
 const { LOGIN_ENDPOINT, REFRESH_ENDPOINT } = SHARED_API_CONFIG.AUTH
 const received: Received[] = []
-let answer: (request: Received) => Reply = () => ({})
+let answer: (request: Received) => Reply | Promise<Reply> = () => ({})
 const cloud = http.createServer(async (request, response) => {
   let body = ''
   for await (const chunk of request) body += chunk
   const { url: path = '', method = '', headers } = request
   received.push({ path, method, headers, body })
-  const reply = answer({ path, method, headers, body })
-  if (reply.never) return
-  if (reply.broken) return void request.socket.destroy()
-  response.writeHead(reply.status ?? 200, { 'Content-Type': reply.type ?? 'application/json' })
-  response.end(typeof reply.body === 'string' ? reply.body : JSON.stringify(reply.body ?? {}))
+  const { status = 200, ends, ...reply } = await answer({ path, method, headers, body })
+  if (ends === 'never') return
+  if (ends === 'broken') return void request.socket.destroy()
+  response.writeHead(status, {
+    'Content-Type': reply.type ?? 'application/json',
+    ...(reply.location && { Location: reply.location }),
+  })
+  const text = typeof reply.body === 'string' ? reply.body : JSON.stringify(reply.body ?? {})
+  if (!ends) return void response.end(text)
+  response.write(text.slice(0, 9), () => ends === 'half' && request.socket.destroySoon())
 })
 
-let config = SHARED_API_CONFIG
 let client: ApiClient
 let pauses: number[]
 
 /** A client whose pauses are noted down in place of being waited for. */
 function newClient() {
-  const created = new ApiClient(config)
+  const created = new ApiClient()
   vi.spyOn(created, 'delay').mockImplementation(async (ms) => void pauses.push(ms))
   return created
 }
@@ -42,7 +52,7 @@ function newClient() {
 beforeAll(async () => {
   await new Promise<void>((resolve) => cloud.listen(0, '127.0.0.1', resolve))
   const { port } = cloud.address() as AddressInfo
-  config = { ...config, BASE_URL: `http://127.0.0.1:${port}` }
+  SHARED_API_CONFIG.BASE_URL = `http://127.0.0.1:${port}`
   for (const level of ['warn', 'error'] as const)
     vi.spyOn(console, level).mockImplementation(() => {})
 })
@@ -101,6 +111,11 @@ test.each<[string, Reply, string]>([
   ['status with JSON', { status: 500, body: { message: '', msg: 'M' } }, 'M'],
   ['status with text', { status: 503, type: 'text/plain', body: 'busy' }, 'busy'],
   ['status with broken JSON', { status: 429, body: '{' }, 'HTTP Error: 429 - Too Many Requests'],
+  ['redirect', { status: 302, location: '/', body: '{}' }, 'HTTP Error: 302 - Found'],
+  ['connection that breaks', { ends: 'broken' }, 'other side closed'],
+  ['reply that breaks off', { body: { data: [1, 2, 3] }, ends: 'half' }, 'other side closed'],
+  ['broken JSON', { body: '{"data":[' }, "The cloud's reply of 9 characters is no answer"],
+  ['page', { type: 'text/html', body: 'Login' }, "The cloud's reply of 5 characters is no answer"],
 ])('%s: four attempts, then its text', async (_name, reply, text) => {
   answer = () => reply
   expect(await failureOf(client.post('/a', { x: 1 }))).toBe(text)
@@ -108,47 +123,61 @@ test.each<[string, Reply, string]>([
   expect(pauses).toEqual([1000, 2000, 4000])
 })
 
-test.each<[string, Reply, unknown]>([
-  ['text', { type: 'text/plain', body: '{"success":false}' }, '{"success":false}'],
-  ['broken JSON', { body: '{"success":false' }, '{"success":false'],
-  ['JSON null', { body: 'null' }, null],
-])('a successful reply of %s is the answer as it is', async (_name, reply, expected) => {
-  answer = () => reply
-  expect(await client.post('/a')).toEqual(expected)
+test('a request may be answered with something else than an envelope', async () => {
+  answer = () => ({ type: 'text/plain', body: '{"success":false}' })
+  expect(await client.request('/a')).toBe('{"success":false}')
+  answer = () => ({ body: 'null' })
+  expect(await client.request('/a')).toBeNull()
 })
 
-test('a connection that breaks is tried four times', async () => {
-  answer = () => ({ broken: true })
-  expect(await failureOf(client.post('/a'))).toBe('fetch failed')
-  expect([received.length, pauses]).toEqual([4, [1000, 2000, 4000]])
-})
+/** Winds the clock on while something waits for the cloud: 30 s end it, and not a moment less. */
+async function outwait<Result>(waiting: Promise<Result>): Promise<Result> {
+  await vi.advanceTimersByTimeAsync(29_999)
+  expect(await Promise.race([waiting, 'still waiting'])).toBe('still waiting')
+  await vi.advanceTimersByTimeAsync(1)
+  return waiting
+}
 
-test('no reply within 30 s ends the call without a retry, as does a text that says timeout', async () => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const arrived = new Promise<void>((resolve) => {
-    answer = () => {
+/** Answers so from now on, and completes when the first call for the path has arrived. */
+function answerWith(reply: Reply, awaited = '/a') {
+  return new Promise<void>((resolve) => {
+    answer = ({ path }) => {
+      if (path !== awaited) return { status: 401, body: { message: 'expired' } }
       resolve()
-      return { never: true }
+      return reply
     }
   })
-  const failure = failureOf(client.post('/a'))
-  await arrived
-  await vi.advanceTimersByTimeAsync(29_999)
-  expect(await Promise.race([failure, 'waiting'])).toBe('waiting')
-  await vi.advanceTimersByTimeAsync(1)
-  expect(await failure).toBe('请求超时，请稍后重试')
+}
+
+test.each(['never', 'stalls'] as const)(
+  'a reply that %s ends the call after 30 s',
+  async (ends) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const fetched = vi.spyOn(globalThis, 'fetch')
+    const arrived = answerWith({ ends })
+    const failure = failureOf(client.post('/a'))
+    await arrived
+    if (ends === 'stalls') await fetched.mock.results.at(-1)?.value
+    expect(await outwait(failure)).toBe('请求超时，请稍后重试')
+    expect([received.length, pauses]).toEqual([1, []])
+  },
+)
+
+test('a server that tells of a time-out is not asked again', async () => {
   answer = () => ({ status: 504, body: { message: 'upstream timeouts' } })
   expect(await failureOf(client.post('/a'))).toBe('请求超时，请稍后重试')
-  expect([received.length, pauses]).toEqual([2, []])
+  expect(received).toHaveLength(1)
 })
 
 test('a 401 is answered with one refresh for all, and the call goes on with the new token', async () => {
   client.setToken('old')
   answer = ({ path, headers }) => {
     if (path === REFRESH_ENDPOINT) return { body: { data: { token: 'new' } } }
-    return headers.authorization === 'Bearer new' ? { body: 'true' } : { status: 401 }
+    if (headers.authorization === 'Bearer new') return { body: { code: 200 } }
+    return { status: 401, body: { message: 'login timeout' } }
   }
-  expect(await Promise.all([client.post('/a'), client.post('/b')])).toEqual([true, true])
+  const envelope = { code: 200 }
+  expect(await Promise.all([client.post('/a'), client.post('/b')])).toEqual([envelope, envelope])
   const refreshes = received.filter(({ path }) => path === REFRESH_ENDPOINT)
   expect(refreshes.map(({ body, headers }) => [body, headers.authorization])).toEqual([
     ['{"device_unique_id":"","computer_name":"","os_type":""}', undefined],
@@ -156,16 +185,32 @@ test('a 401 is answered with one refresh for all, and the call goes on with the 
   expect([client.getToken(), pauses]).toEqual(['new', []])
 })
 
+test('a late 401 costs only the token that it refuses', async () => {
+  client.setToken('old')
+  answer = ({ headers }) => {
+    if (headers.authorization === 'Bearer new') return {}
+    client.setToken('new')
+    return { status: 401 }
+  }
+  expect(await client.post('/a')).toEqual({})
+  expect([received.map(({ path }) => path), client.getToken()]).toEqual([['/a', '/a'], 'new'])
+})
+
 test('a refresh that yields no token ends the call with the text of the 401', async () => {
   client.setToken('old')
-  answer = ({ path }) =>
-    path === REFRESH_ENDPOINT ? { body: {} } : { status: 401, body: { message: 'expired' } }
+  void answerWith({ body: {} }, REFRESH_ENDPOINT)
   expect(await failureOf(client.post('/a'))).toBe('expired')
   expect([received.length, client.isAuthenticated()]).toEqual([2, false])
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const asked = answerWith({ ends: 'never' }, REFRESH_ENDPOINT)
+  const failure = failureOf(client.post('/a'))
+  await asked
+  expect(await outwait(failure)).toBe('expired')
 })
 
 test('one instance makes 100 attempts a minute', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.useFakeTimers({ toFake: ['Date', 'performance'] })
   answer = () => ({})
   for (let count = 0; count < 100; count++) await client.post('/a')
   expect(client.getStats()).toEqual({
@@ -173,10 +218,12 @@ test('one instance makes 100 attempts a minute', async () => {
     rateLimitRemaining: 0,
     isRateLimited: true,
   })
-  vi.setSystemTime(Date.now() + 59_999)
+  vi.advanceTimersByTime(59_999)
   expect(await failureOf(client.post('/a'))).toBe('Rate limit exceeded. Please try again later.')
   await newClient().post('/a')
-  vi.setSystemTime(Date.now() + 1)
+  // Somebody sets the clock back: that must not make the minute longer.
+  vi.setSystemTime(Date.now() - 60 * 60_000)
+  vi.advanceTimersByTime(1)
   await client.post('/a')
   expect([received.length, pauses]).toEqual([102, []])
 })
@@ -207,4 +254,49 @@ test.each([
   answer = () => ({ body })
   expect(await failureOf(client.login({}))).toBe(text)
   expect(received).toHaveLength(1)
+})
+
+const envelope = { success: false, code: 5, message: 'M' }
+
+test.each<[string, Reply, object]>([
+  [
+    'an envelope, whatever it says',
+    { body: envelope },
+    { success: true, status: 200, body: envelope },
+  ],
+  ['one under any status', { status: 500, body: {} }, { success: true, status: 500, body: {} }],
+  ['a redirect', { status: 302, location: '/', body: 'x' }, { success: false, status: 302 }],
+  ['a page', { type: 'text/html', body: '<p>' }, { success: false, status: 200 }],
+  ['a list', { body: [] }, { success: false, status: 200 }],
+  [
+    'half an envelope',
+    { body: envelope, ends: 'half' },
+    { success: false, error: 'other side closed' },
+  ],
+  ['nothing', { ends: 'broken' }, { success: false, error: 'other side closed' }],
+])('a single call that meets %s gives it as a value', async (_name, reply, expected) => {
+  answer = () => reply
+  expect(await callCloud('/a', { x: 1 }, { token: 'T' })).toMatchObject(expected)
+  expect(received).toMatchObject([
+    { method: 'POST', path: '/a', body: '{"x":1}', headers: { authorization: 'Bearer T' } },
+  ])
+})
+
+test('a single call ends when its caller wants it to', async () => {
+  answer = () => ({ ends: 'never' })
+  expect(await callCloud('/a', {}, { timeout: 1 })).toMatchObject({
+    success: false,
+    timedOut: true,
+  })
+  const signal = AbortSignal.abort(new Error('closing'))
+  expect(await callCloud('/a', {}, { signal })).toEqual({ success: false, error: 'closing' })
+})
+
+test('the failure of a call says why there was no connection', async () => {
+  const { BASE_URL } = SHARED_API_CONFIG
+  SHARED_API_CONFIG.BASE_URL = 'http://localhost:2'
+  expect(await callCloud('/a', {})).toMatchObject({
+    error: expect.stringMatching(/^connect ECONNREFUSED/),
+  })
+  SHARED_API_CONFIG.BASE_URL = BASE_URL
 })

@@ -1,5 +1,6 @@
-import { describeFailedStatus, readAnswer, StatusError } from './api-answer'
+import { parseEnvelope, readAnswer, readEnvelope, StatusError } from './api-answer'
 import { type ApiConfig, SHARED_API_CONFIG } from './api-config'
+import { type CloudReply, type Exchange, exchange, TIMEOUT_TEXT } from './api-exchange'
 import { findToken, readLogin } from './api-login'
 import {
   getSharedTokenFilePath,
@@ -7,7 +8,9 @@ import {
   readSharedToken,
   writeSharedToken,
 } from './api-token'
+import type { ApiEnvelope } from './records/cloud'
 
+export { type CloudAnswer, callCloud } from './api-call'
 export { SHARED_API_CONFIG } from './api-config'
 
 interface DeviceDetails {
@@ -18,13 +21,20 @@ interface DeviceDetails {
 
 type Members = Record<string, unknown>
 
+/** No whole reply came. */
+class TransferError extends Error {
+  constructor(readonly exchange: Exchange & { success: false }) {
+    super(exchange.error)
+  }
+}
+
 /**
  * Calls the cloud's business API: every call is a POST, every answer is checked, failures are tried
  * again. Whatever fails in the end is thrown.
  */
 export class ApiClient {
   readonly isMainProcess = isMainProcess()
-  /** start times of the last minute's attempts */
+  /** start times of the last minute's attempts, by a clock that nobody can set */
   private requestTimes: number[] = []
   private tokenRefreshPromise: Promise<string> | undefined
   /** used outside the main process only, where no token is shared */
@@ -32,65 +42,79 @@ export class ApiClient {
 
   constructor(readonly config: ApiConfig = SHARED_API_CONFIG) {}
 
-  async request(endpoint: string, options: RequestInit = {}, retryCount = 0): Promise<unknown> {
-    if (this.isRateLimited()) throw new Error('Rate limit exceeded. Please try again later.')
-    try {
-      return await this.attempt(endpoint, options)
-    } catch (error) {
-      if ((error as Error).message.includes('timeout')) throw new Error('请求超时，请稍后重试')
-      const isLogin = endpoint === this.config.AUTH.LOGIN_ENDPOINT
-      if (isLogin || retryCount >= this.config.MAX_RETRIES) throw error
-      if (error instanceof StatusError && error.status === 401) {
-        const refreshed = await this.refreshToken().catch(() => undefined)
-        if (!refreshed) throw error
-      } else {
-        await this.delay(2 ** retryCount * 1000)
-      }
-    }
-    return this.request(endpoint, options, retryCount + 1)
+  request(endpoint: string, options: RequestInit = {}, retryCount = 0): Promise<unknown> {
+    return this.call(endpoint, options, readAnswer, retryCount)
   }
 
-  private async attempt(endpoint: string, options: RequestInit) {
+  private async call<Answer>(
+    endpoint: string,
+    options: RequestInit,
+    read: (reply: CloudReply) => Answer,
+    retryCount = 0,
+  ): Promise<Answer> {
+    if (this.isRateLimited()) throw new Error('Rate limit exceeded. Please try again later.')
+    const token = this.tokenFor(endpoint, options)
+    try {
+      return read(await this.attempt(endpoint, options, token))
+    } catch (error) {
+      const isRefused = error instanceof StatusError && error.status === 401
+      if (!isRefused && isTimeout(error)) throw new Error(TIMEOUT_TEXT)
+      const isLogin = endpoint === this.config.AUTH.LOGIN_ENDPOINT
+      if (isLogin || retryCount >= this.config.MAX_RETRIES || options.signal?.aborted) throw error
+      if (!isRefused) await this.delay(2 ** retryCount * 1000)
+      else if (!(await this.hasOtherToken(token))) throw error
+    }
+    return this.call(endpoint, options, read, retryCount + 1)
+  }
+
+  /** A login goes without a token, and a caller's own header stands. */
+  private tokenFor(endpoint: string, { headers }: RequestInit) {
+    const { LOGIN_ENDPOINT, TOKEN_HEADER } = this.config.AUTH
+    const isOwn = endpoint === LOGIN_ENDPOINT || new Headers(headers).has(TOKEN_HEADER)
+    return isOwn ? undefined : this.getToken()
+  }
+
+  private async attempt(endpoint: string, options: RequestInit, token?: string) {
     const { AUTH, BASE_URL, HEADERS, TIMEOUT } = this.config
     const headers = new Headers(options.headers ?? HEADERS)
-    const token = endpoint === AUTH.LOGIN_ENDPOINT ? undefined : this.getToken()
-    if (token && !headers.has(AUTH.TOKEN_HEADER))
-      headers.set(AUTH.TOKEN_HEADER, AUTH.TOKEN_PREFIX + token)
+    if (token) headers.set(AUTH.TOKEN_HEADER, AUTH.TOKEN_PREFIX + token)
     this.recordRequest()
-    const patience = new AbortController()
-    const timer = setTimeout(() => patience.abort(new Error('Request timeout')), TIMEOUT)
-    const signals = options.signal ? [patience.signal, options.signal] : [patience.signal]
-    const signal = AbortSignal.any(signals)
-    const response = await fetch(BASE_URL + endpoint, {
-      method: 'POST',
-      ...options,
-      headers,
-      signal,
-    }).finally(() => clearTimeout(timer))
-    await this.checkResponseStatus(response)
-    return readAnswer(response)
+    const result = await exchange(BASE_URL + endpoint, { ...options, headers, timeout: TIMEOUT })
+    if (!result.success) throw new TransferError(result)
+    this.checkResponseStatus(result.reply, token)
+    return result.reply
   }
 
-  async checkResponseStatus(response: Response): Promise<void> {
-    if (response.ok) return
-    if (response.status === 401) this.setToken()
-    throw new StatusError(await describeFailedStatus(response), response.status)
+  /** Fails unless the status tells of success. A token that the cloud refused is held no longer. */
+  checkResponseStatus(reply: CloudReply, sentToken?: string): void {
+    if (reply.status >= 200 && reply.status < 300) return
+    // A late refusal must not cost the token that has come meanwhile.
+    if (reply.status === 401 && this.getToken() === sentToken) this.setToken()
+    throw new StatusError(reply)
   }
 
-  post(endpoint: string, data?: unknown): Promise<unknown> {
-    return this.send(endpoint, data)
+  /** Whether a call can go on with another token than the refused one, which it asks for if need be. */
+  private async hasOtherToken(refused: string | undefined): Promise<boolean> {
+    const held = this.getToken()
+    if (held && held !== refused) return true
+    return this.refreshToken().then(Boolean, () => false)
   }
 
-  get(endpoint: string, params: Members = {}): Promise<unknown> {
-    return this.send(endpoint, Object.keys(params).length ? params : undefined)
+  /** Gives an envelope of the API, or fails. */
+  post<Data>(endpoint: string, data?: unknown): Promise<ApiEnvelope<Data>> {
+    return this.call(endpoint, this.jsonOptions(data), readEnvelope<Data>)
   }
 
-  put(endpoint: string, data?: Members): Promise<unknown> {
-    return this.send(endpoint, { ...data, _method: 'PUT' })
+  get<Data>(endpoint: string, params: Members = {}): Promise<ApiEnvelope<Data>> {
+    return this.post(endpoint, Object.keys(params).length ? params : undefined)
   }
 
-  delete(endpoint: string): Promise<unknown> {
-    return this.send(endpoint, { _method: 'DELETE' })
+  put<Data>(endpoint: string, data?: Members): Promise<ApiEnvelope<Data>> {
+    return this.post(endpoint, { ...data, _method: 'PUT' })
+  }
+
+  delete<Data>(endpoint: string): Promise<ApiEnvelope<Data>> {
+    return this.post(endpoint, { _method: 'DELETE' })
   }
 
   upload(endpoint: string, formData: FormData): Promise<unknown> {
@@ -99,9 +123,8 @@ export class ApiClient {
     return this.request(endpoint, { headers: { Accept }, body: formData })
   }
 
-  private send(endpoint: string, data: unknown) {
-    const body = data === undefined ? undefined : JSON.stringify(data)
-    return this.request(endpoint, { headers: this.config.HEADERS, body })
+  private jsonOptions(data: unknown): RequestInit {
+    return { headers: this.config.HEADERS, body: JSON.stringify(data) }
   }
 
   getToken(): string | undefined {
@@ -138,12 +161,13 @@ export class ApiClient {
 
   private async fetchNewToken(device: DeviceDetails) {
     const { device_unique_id = '', computer_name = '', os_type = '' } = device
-    const response = await fetch(this.config.BASE_URL + this.config.AUTH.REFRESH_ENDPOINT, {
-      method: 'POST',
+    const result = await exchange(this.config.BASE_URL + this.config.AUTH.REFRESH_ENDPOINT, {
       headers: this.getAuthHeaders(),
       body: JSON.stringify({ device_unique_id, computer_name, os_type }),
+      timeout: this.config.TIMEOUT,
     })
-    const token = findToken(await response.json())
+    if (!result.success) throw new Error(result.error)
+    const token = findToken(parseEnvelope(result.reply.text))
     if (!token) throw new Error('Token refresh failed')
     this.setToken(token)
     return token
@@ -151,7 +175,10 @@ export class ApiClient {
 
   async login(credentials: Members): Promise<Members> {
     try {
-      const answer = await this.send(this.config.AUTH.LOGIN_ENDPOINT, credentials)
+      const answer = await this.request(
+        this.config.AUTH.LOGIN_ENDPOINT,
+        this.jsonOptions(credentials),
+      )
       const { token, result } = readLogin(answer)
       if (token) this.setToken(token)
       return result
@@ -176,13 +203,13 @@ export class ApiClient {
 
   isRateLimited(): boolean {
     const { MAX_REQUESTS, TIME_WINDOW } = this.config.RATE_LIMIT
-    const now = Date.now()
+    const now = performance.now()
     this.requestTimes = this.requestTimes.filter((time) => now - time < TIME_WINDOW)
     return this.requestTimes.length >= MAX_REQUESTS
   }
 
   recordRequest(): void {
-    this.requestTimes.push(Date.now())
+    this.requestTimes.push(performance.now())
   }
 
   getStats() {
@@ -195,4 +222,10 @@ export class ApiClient {
   delay(ms: number): Promise<void> {
     return new Promise((resolve) => setTimeout(resolve, ms))
   }
+}
+
+/** The cloud itself may tell of a time-out, in words. */
+function isTimeout(error: unknown): boolean {
+  if (error instanceof TransferError) return error.exchange.timedOut ?? false
+  return (error as Error).message.includes('timeout')
 }

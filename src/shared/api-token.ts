@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { tryToReadJson } from '../modules/state-file'
 
 /** Tells a protected token from the plain one that earlier versions stored. */
 const TAG = 'dpapi:'
@@ -22,8 +23,11 @@ export function readSharedToken(): string {
   const file = getSharedTokenFilePath()
   if (sharedToken || !file || !fs.existsSync(file)) return sharedToken
   try {
-    const content = JSON.parse(fs.readFileSync(file, 'utf8'))
-    const stored: unknown = typeof content === 'string' ? content : content?.token
+    const reading = tryToReadJson(file)
+    if (reading.state === 'damaged') console.warn('[ApiClient]', reading.damage)
+    const content = reading.state === 'read' ? reading.value : undefined
+    const stored: unknown =
+      typeof content === 'string' ? content : (content as { token?: unknown } | null)?.token
     if (typeof stored !== 'string') return ''
     if (stored.startsWith(TAG)) sharedToken = unprotect(stored)
     else writeSharedToken(stored)

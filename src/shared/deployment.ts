@@ -29,10 +29,10 @@ const FILE = 'deployment.json'
 
 let deployment: Deployment | undefined
 
-/** The deployment of this run, from `deployment.json`; read once. */
+/** The deployment of this run, from `deployment.json`; read once. A wrong guess would be another cloud. */
 export function getDeployment(): Deployment {
   if (!deployment) {
-    const found = readPackagedJson(FILE) as unknown as Deployment | undefined
+    const found = readPackagedJson(FILE, { mustBeSound: true }) as unknown as Deployment | undefined
     if (!found?.environments)
       throw new Error(`${FILE} is missing or damaged: reinstall the program`)
     deployment = found

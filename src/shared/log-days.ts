@@ -1,4 +1,4 @@
 /** How long the operation log keeps a day: what the operator asked for, within reason. */
-export function boundLogDays(days: number | null | undefined): number {
-  return Math.min(365, Math.max(1, days || 30))
+export function boundLogDays(days: unknown): number {
+  return Math.min(365, Math.max(1, Number(days) || 30))
 }

@@ -1,4 +1,8 @@
-import { keepCleanerFolders, readCleanerFolders } from '../../modules/auto-print/cleaner-folders'
+import {
+  folderIn,
+  keepCleanerFolders,
+  readCleanerFolders,
+} from '../../modules/auto-print/cleaner-folders'
 import { getLocalLogger } from '../../modules/local-logger'
 import type { FileCleanupOptions } from '../../shared/bridge/requests'
 import { boundLogDays } from '../../shared/log-days'
@@ -6,12 +10,15 @@ import type { ShellContext } from '../context'
 
 /** Takes over how long the operation log stays, and which folders the cleaner looks after. */
 export function applyCleanupOptions(ctx: ShellContext, options: FileCleanupOptions | null = {}) {
-  const logDays = boundLogDays(Number(options?.logSaveDays))
+  const logDays = boundLogDays(options?.logSaveDays)
   ctx.appConfig.save_log_days = logDays
   ctx.saveLocalConfig()
   attempt(() => getLocalLogger().updateCleanupDays(logDays))
 
-  const given = { monitorDir: options?.monitorDir || '', downloadDir: options?.downloadDir || '' }
+  const given = {
+    monitorDir: folderIn(options?.monitorDir),
+    downloadDir: folderIn(options?.downloadDir),
+  }
   const isGiven = given.monitorDir || given.downloadDir
   const folders = (!isGiven && readCleanerFolders()) || given
   const cleaner = ctx.getDirectoryListener()

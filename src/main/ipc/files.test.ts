@@ -41,6 +41,7 @@ test.each([
   [{ logSaveDays: 7.5, saveDays: 9 }, 7.5],
   [{ logSaveDays: '12' }, 12],
   [{ logSaveDays: 'abc' }, 30],
+  [{ logSaveDays: {} }, 30],
   [{ logSaveDays: 0 }, 30],
   [{ logSaveDays: 400 }, 365],
   [{ logSaveDays: -3 }, 1],
@@ -64,7 +65,7 @@ test('the cleaner gets the given folders, else those of its settings file', asyn
   }
   fs.writeFileSync(settingsFile, JSON.stringify(settings))
   await ask('reload-file-cleanup-config', { monitorDir: 'D:\\new' })
-  await ask('reload-file-cleanup-config', { monitorDir: '' })
+  await ask('reload-file-cleanup-config', { monitorDir: { a: 1 }, downloadDir: 5 })
   expect(updateConfig.mock.calls).toEqual([
     [{ monitorDir: 'D:\\new', downloadDir: '' }],
     [{ monitorDir: 'D:\\a', downloadDir: 'D:\\c' }],

@@ -1,4 +1,5 @@
 import { ipcMain } from 'electron'
+import { mayAsk } from '../keep-in-place'
 
 type Request = (...values: never[]) => unknown
 
@@ -12,11 +13,15 @@ export type Handlers<Requests> = {
 }
 
 /**
- * Answers the page's requests of one domain. Name the domain, as in `handleRequests<QueueRequests>`,
- * and a missing handler does not compile. A handler that fails lets the page's call reject.
+ * Answers the pages' requests of one domain. Name the domain, as in `handleRequests<QueueRequests>`,
+ * and a missing handler does not compile. A handler that fails lets the page's call reject, and so does
+ * a request that its page may not make.
  */
 export function handleRequests<Requests = never>(handlers: Handlers<Requests>): void {
   for (const [channel, handler] of Object.entries<(...values: never[]) => unknown>(handlers)) {
-    ipcMain.handle(channel, (_event, ...values) => handler(...(values as never[])))
+    ipcMain.handle(channel, (event, ...values) => {
+      if (!mayAsk(event, channel)) throw new Error(`This page may not ask for ${channel}`)
+      return handler(...(values as never[]))
+    })
   }
 }

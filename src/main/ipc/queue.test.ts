@@ -1,6 +1,8 @@
 import fs from 'node:fs'
 import { app } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { thisPc } from '../../../sim/pc'
+import { changeWindowsState } from '../../../sim/windows/state'
 import { findQueueFile } from '../queue-files'
 import { runCommand } from '../windows-command'
 import { register } from './queue'
@@ -132,7 +134,11 @@ test.each([
 
 test('only printers that print on paper are listed, with the default one marked', async () => {
   const key = 'HKCU\\Software\\Microsoft\\Windows NT\\CurrentVersion\\Windows'
-  const data = 'Shop Laser,winspool,Ne00:'
+  const data = '\\\\PC\\照片,winspool,Ne00:'
+  // an English Windows, whose own code page lacks the name's characters
+  changeWindowsState(thisPc().windows, 'system', (system) => {
+    system.codePage = 437
+  })
   await runCommand('reg', ['add', key, '/v', 'Device', '/t', 'REG_SZ', '/d', data, '/f'])
   const getPrintersAsync = async () => [
     { name: 'Microsoft Print to PDF', displayName: '' },
@@ -142,8 +148,8 @@ test('only printers that print on paper are listed, with the default one marked'
   ]
   openWindow({ webContents: { getPrintersAsync } })
   expect(await ask('get-real-printer-list')).toEqual([
-    { name: 'Shop Laser', displayName: 'Shop Laser', isDefault: true },
-    { name: '\\\\PC\\照片', displayName: '照片机', isDefault: false },
+    { name: 'Shop Laser', displayName: 'Shop Laser', isDefault: false },
+    { name: '\\\\PC\\照片', displayName: '照片机', isDefault: true },
   ])
   openWindow({ webContents: { getPrintersAsync: () => Promise.reject(new Error('spooler')) } })
   expect(await ask('get-real-printer-list')).toEqual([])

@@ -124,7 +124,7 @@ test('a failed step costs neither the other settings nor the saving', async () =
   expect(JSON.parse(fs.readFileSync(getLocalConfigPath(), 'utf8'))).toMatchObject(changes)
 })
 
-test('the task store is emptied in memory and on disk, without a store the files are', async () => {
+test('the task store is emptied in memory and on disk', async () => {
   const { getUnifiedQueueManager } = await import('../../modules/unified-queue-manager')
   const store = getUnifiedQueueManager()
   await store.writeQueueData({ queue: [{ id: '1' }], lastUpdated: '' })
@@ -132,11 +132,6 @@ test('the task store is emptied in memory and on disk, without a store the files
   expect(await ask('clear-print-queue-files')).toEqual(both)
   expect(store.getQueueData().queue).toEqual([])
   expect(JSON.parse(read('print-queue.json')).queue).toEqual([])
-
-  vi.spyOn(store, 'writeRecordsData').mockRejectedValueOnce(new Error('disk'))
-  fs.writeFileSync(fileOf('print-records.json'), '{}')
-  expect(await ask('clear-print-queue-files')).toEqual([both[0], ...both])
-  expect(JSON.parse(read('print-records.json'))).toMatchObject({ success: [], failed: [] })
 })
 
 test('only a change of the store resets what is known of the printers', async () => {

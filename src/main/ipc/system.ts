@@ -5,7 +5,13 @@ import { isConfigCorrupted, resetLocalConfig } from '../config'
 import type { ShellContext } from '../context'
 import { getDeviceUniqueId } from '../device-id'
 import { openManualWindow } from '../manual-window'
-import { hasMarker, readMarker, removeMarker, writeMarker } from '../marker-files'
+import {
+  hasMarker,
+  readMarker,
+  readOnboardingState,
+  removeMarker,
+  writeMarker,
+} from '../marker-files'
 import { getEffectiveVersion } from '../version'
 import { openWebAddress } from '../web-address'
 import { downloadExternalFile } from '../web-download'
@@ -29,8 +35,7 @@ export function register(ctx: ShellContext) {
     },
     'clear-onboarding-completed': () =>
       removeMarker('.onboarding_completed') && removeMarker('.onboarding_state.json'),
-    'get-onboarding-state': () =>
-      orElse(null, () => JSON.parse(readMarker('.onboarding_state.json') ?? 'null')),
+    'get-onboarding-state': () => orElse(null, readOnboardingState),
     'set-onboarding-state': (state) =>
       orElse(false, () =>
         state ? writeMarker('.onboarding_state.json', JSON.stringify(state, null, 2)) : false,

@@ -4,13 +4,19 @@ import { ipcMain } from '../../../sim/desktop/ipc-main'
 import type { BridgeRequests } from '../../shared/bridge/requests'
 import { appConfig, saveLocalConfig } from '../config'
 import type { ShellContext } from '../context'
+import { keepInPlace } from '../keep-in-place'
+import { TestContents } from '../test-contents'
+
+const operatorsPage = new TestContents().asContents
+keepInPlace(operatorsPage, { isOwn: () => true, mayAsk: 'everything' })
+const event = { sender: operatorsPage, senderFrame: { url: '' } } as IpcMainInvokeEvent
 
 /** Asks the registered handlers as the page does, for tests; both ways carry copies. */
 export async function ask<Channel extends keyof BridgeRequests>(
   channel: Channel,
   ...values: unknown[]
 ): Promise<ReturnType<BridgeRequests[Channel]>> {
-  const reply = await ipcMain.answer(channel, {} as IpcMainInvokeEvent, ...structuredClone(values))
+  const reply = await ipcMain.answer(channel, event, ...structuredClone(values))
   return structuredClone(reply) as ReturnType<BridgeRequests[Channel]>
 }
 

@@ -53,7 +53,7 @@ export async function updateAppConfig(
       setLanguage(value)
       appConfig.language = getLanguage()
     },
-    close_password: (value) => setClosePassword(String(value ?? '')),
+    close_password: setClosePassword,
     auto_retry_failed: (value) => {
       appConfig.auto_retry_failed = Number(value)
     },

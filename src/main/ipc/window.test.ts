@@ -27,11 +27,13 @@ beforeEach(() => {
   const noting = (name: string) => (value?: boolean) => done.push(`${name} ${value ?? ''}`.trim())
   openWindow({
     isMaximized: () => done.at(-1) === 'maximize',
+    isMinimized: () => true,
+    isVisible: () => true,
     minimize: () => {
       throw new Error('refused')
     },
     ...Object.fromEntries(
-      ['maximize', 'unmaximize', 'focus', 'hide', 'setSkipTaskbar'].map((name) => [
+      ['maximize', 'unmaximize', 'restore', 'focus', 'hide', 'setSkipTaskbar'].map((name) => [
         name,
         noting(name),
       ]),
@@ -47,7 +49,8 @@ test('the title bar works the window, and a refusal is no failure', async () => 
   await ask('maximize-window')
   await ask('focus-window')
   await ask('minimize-window')
-  expect(done).toEqual(['maximize', 'unmaximize', 'focus'])
+  const forward = ['restore', 'focus', 'setSkipTaskbar false']
+  expect(done).toEqual(['maximize', 'unmaximize', ...forward])
 })
 
 test('closing hides the window in the tray and says how it comes back', async () => {

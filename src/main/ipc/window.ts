@@ -1,6 +1,7 @@
 import type { BrowserWindow } from 'electron'
 import type { WindowRequests } from '../../shared/bridge/requests'
 import { t } from '../../shared/messages'
+import { bringMainWindowForward } from '../bring-forward'
 import type { ShellContext } from '../context'
 import { writeHideOnStartup } from '../exit-flag'
 import { createTray, getTray, showBalloonTip } from '../tray'
@@ -28,7 +29,7 @@ export function register(ctx: ShellContext) {
     'maximize-window': withWindow((window) =>
       window.isMaximized() ? window.unmaximize() : window.maximize(),
     ),
-    'focus-window': withWindow((window) => window.focus()),
+    'focus-window': withWindow(bringMainWindowForward),
     'close-window': async () => {
       const window = liveWindow()
       if (!window) return

@@ -33,7 +33,7 @@ function leave(folder: string, name: string, age: number) {
   fs.utimesSync(taskFolder, time, time)
 }
 
-const ids = (entries: { id: string }[]) => entries.map((entry) => entry.id)
+const ids = (entries: readonly { id: string }[]) => entries.map((entry) => entry.id)
 const messages = (level: 'warn' | 'error') =>
   vi
     .mocked(getLocalLogger()[level])
@@ -44,7 +44,7 @@ describe('files', () => {
     const folder = getOrCreateDefaultDownloadDir()
     leave(folder, 'day-old', PRINT_RETENTION_MS)
     leave(folder, 'older', PRINT_RETENTION_MS + 1)
-    const second = path.join(app.getPath('documents'), 'prints')
+    const second = path.join(app.getPath('temp'), 'prints')
     leave(second, 'older', PRINT_RETENTION_MS + 1)
     cleaner.updateDirectories(second, folder)
     await cleaner.cleanupOldFiles()
@@ -78,6 +78,33 @@ describe('files', () => {
     return link
   }
 
+  test('a folder that is exchanged for a link while it is cleaned takes nothing along', async () => {
+    const folder = path.join(app.getPath('temp'), 'prints')
+    for (const place of [folder, app.getPath('documents')])
+      leave(place, 'letters', 2 * PRINT_RETENTION_MS)
+    const { readdir } = fs.promises
+    vi.spyOn(fs.promises, 'readdir').mockImplementationOnce((async () => {
+      const names = await readdir(folder)
+      fs.renameSync(folder, `${folder}-before`)
+      fs.symlinkSync(app.getPath('documents'), folder)
+      return names
+    }) as never)
+    cleaner.updateDirectories(folder)
+    await cleaner.cleanupOldFiles()
+    expect(fs.readdirSync(app.getPath('documents'))).toContain('letters')
+    fs.rmSync(folder)
+  })
+
+  test('a configured folder that cannot be read does not keep the others from being cleaned', async () => {
+    const noFolder = path.join(app.getPath('temp'), 'file')
+    fs.writeFileSync(noFolder, '')
+    const folder = getOrCreateDefaultDownloadDir()
+    leave(folder, 'older', 2 * PRINT_RETENTION_MS)
+    cleaner.updateDirectories(noFolder)
+    await cleaner.cleanupOldFiles()
+    expect([fs.readdirSync(folder), messages('error').length]).toEqual([[], 1])
+  })
+
   test('one entry that cannot be deleted does not stop the rest', async () => {
     const folder = getOrCreateDefaultDownloadDir()
     for (const name of ['a', 'b']) leave(folder, name, 2 * PRINT_RETENTION_MS)
@@ -100,12 +127,8 @@ describe('files', () => {
     ] as never)
     store.syncRecordsData({ partial: [{ id: 'r', filePath }, { id: 's' }] as never })
     vi.spyOn(Math, 'random').mockReturnValue(0.09)
-    const syncAllToMemoryQueue = vi.fn()
-    vi.stubGlobal('autoPrintQueueHandler', { syncAllToMemoryQueue })
     await cleaner.cleanupOldFiles()
-    vi.unstubAllGlobals()
-    expect([ids(store.queue), ids(store.records.partial)]).toEqual([['a'], ['s']])
-    expect(syncAllToMemoryQueue).toHaveBeenCalledWith([{ id: 'a' }])
+    expect([ids(store.queue), ids(store.getRecords().partial)]).toEqual([['a'], ['s']])
     const trace = path.join(app.getPath('userData'), 'logs/file-cleanup-2026-03-01.jsonl')
     expect(JSON.parse(fs.readFileSync(trace, 'utf8'))).toEqual({
       cleanupTime: new Date(NOW).toISOString(),
@@ -132,7 +155,7 @@ test('records of completed orders go after a day, finished leftovers in the queu
     { id: 'b', status: 'received' },
   ])
   await cleaner.cleanupOldRecords()
-  const { success, partial, failed } = store.records
+  const { success, partial, failed } = store.getRecords()
   expect([success, partial, failed].map(ids)).toEqual([['archived'], ['p'], ['fresh']])
   expect(ids(store.queue)).toEqual(['b'])
 })
@@ -156,6 +179,14 @@ describe('settings', () => {
       other: 1,
     })
     expect(pass).toHaveBeenCalledTimes(1)
+    cleaner.stop()
+  })
+
+  test('a folder that is no text is none', async () => {
+    write('{"monitorDirectory":{"a":1},"auto_print_dir":"/m","downloadDirectory":5}')
+    await cleaner.initialize()
+    cleaner.updateDirectories({} as string, 7 as unknown as string)
+    expect(folders()).toEqual(['/m', ''])
     cleaner.stop()
   })
 

@@ -1,6 +1,11 @@
 import { LOG_ACTIONS } from '../log-actions'
 import { logError } from '../log-helpers'
-import { type CleanerFolders, keepCleanerFolders, readCleanerFolders } from './cleaner-folders'
+import {
+  type CleanerFolders,
+  folderIn,
+  keepCleanerFolders,
+  readCleanerFolders,
+} from './cleaner-folders'
 import { getDefaultDownloadDir } from './download-dir'
 import { FileSweep } from './file-sweep'
 import { cleanupOldRecords } from './record-ageing'
@@ -64,8 +69,8 @@ export class DirectoryListener {
   }
 
   updateDirectories(monitorDir?: string, downloadDir?: string): void {
-    this.monitorDirectory = monitorDir || this.monitorDirectory
-    this.downloadDirectory = downloadDir || this.downloadDirectory
+    this.monitorDirectory = folderIn(monitorDir) || this.monitorDirectory
+    this.downloadDirectory = folderIn(downloadDir) || this.downloadDirectory
   }
 
   updateSaveDays(days: number): void {

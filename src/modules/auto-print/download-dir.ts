@@ -23,8 +23,8 @@ export function getOrCreateDefaultDownloadDir(): string {
   return ensureDownloadDir(getDefaultDownloadDir())
 }
 
-/** As the downloader names them: the target's name, the time of the start, a random part. */
-const TEMP_FILE = /\.download-(\d*)/
+/** As the downloader names them, whole: a customer's file may be called `report.download-2024.pdf`. */
+const TEMP_FILE = /\.download-(\d{13})-[0-9a-z]{6}$/
 
 /** Deletes what interrupted downloads left, and tells how many files that were. */
 export function cleanupOrphanDownloadTempFiles(dir = getDefaultDownloadDir()): number {

@@ -4,9 +4,13 @@ import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn } from '../log-helpers'
 import { PRINT_RETENTION_MS } from '../unified-queue-manager'
 import { writeCleanupLog } from './cleanup-log'
-import { getDefaultDownloadDir } from './download-dir'
 import { removeRelatedQueueTasks } from './linked-removal'
-import { findSweepObstacle, getProtectedFolders, type ProtectedFolders } from './protected-folders'
+import {
+  checkSweep,
+  getProtectedFolders,
+  identify,
+  type ProtectedFolders,
+} from './protected-folders'
 
 /** One deletion in ten leaves a trace. */
 const TRACED_SHARE = 0.1
@@ -16,25 +20,31 @@ export class FileSweep {
   /** One warning a folder is enough; a pass comes every hour. */
   private readonly refused = new Set<string>()
 
-  /** Never fails. A folder that cannot be listed ends the pass. */
+  /** Never fails. A folder that cannot be swept costs only itself. */
   async run(folders: Iterable<string>): Promise<void> {
-    try {
-      const protectedFolders = await getProtectedFolders()
-      for (const folder of folders) {
-        if (await this.mayBeSwept(folder, protectedFolders)) await sweepFolder(folder)
+    const protectedFolders = getProtectedFolders()
+    for (const folder of folders) {
+      try {
+        const place = await this.findPlace(folder, await protectedFolders)
+        if (place) await sweepFolder(place)
+      } catch (error) {
+        logError(LOG_ACTIONS.DIR_CLEANUP_ERROR, '[DirectoryListener] 清理旧文件失败:', error)
       }
-    } catch (error) {
-      logError(LOG_ACTIONS.DIR_CLEANUP_ERROR, '[DirectoryListener] 清理旧文件失败:', error)
     }
   }
 
   /** The configured folders come from outside: a wrong one must not empty the user's own folders. */
-  private async mayBeSwept(folder: string, protectedFolders: ProtectedFolders) {
-    if (folder === getDefaultDownloadDir()) return fs.existsSync(folder)
+  private async findPlace(
+    folder: string,
+    protectedFolders: ProtectedFolders,
+  ): Promise<Place | undefined> {
     if (!path.isAbsolute(folder)) return this.refuse(folder, 'its path is not absolute')
-    if (!fs.existsSync(folder)) return false
-    const obstacle = findSweepObstacle(await fs.promises.realpath(folder), protectedFolders)
-    return obstacle ? this.refuse(folder, obstacle) : true
+    const real = await fs.promises.realpath(folder).catch(ignoreMissing)
+    if (!real) return undefined
+    const check = await checkSweep(real, protectedFolders)
+    return check.success
+      ? { path: real, identity: check.identity }
+      : this.refuse(folder, check.reason)
   }
 
   private refuse(folder: string, reason: string) {
@@ -43,18 +53,31 @@ export class FileSweep {
       logWarn(LOG_ACTIONS.DIR_CLEANUP_WARN, text)
     }
     this.refused.add(folder)
-    return false
+    return undefined
   }
 }
 
-async function sweepFolder(folder: string) {
-  const names = await fs.promises.readdir(folder)
+/** A folder as it was checked. */
+interface Place {
+  path: string
+  identity: string
+}
+
+function ignoreMissing(error: NodeJS.ErrnoException): undefined {
+  if (error.code !== 'ENOENT') throw error
+}
+
+async function sweepFolder(place: Place) {
+  const names = await fs.promises.readdir(place.path)
   const now = Date.now()
   for (const name of names) {
-    const entry = path.join(folder, name)
+    const entry = path.join(place.path, name)
     try {
       const status = await fs.promises.stat(entry)
-      if (now - status.mtimeMs > PRINT_RETENTION_MS) await deleteEntry(entry, status.isDirectory())
+      if (now - status.mtimeMs <= PRINT_RETENTION_MS) continue
+      if ((await identify(place.path)) !== place.identity)
+        throw new Error('another folder has taken the place of the checked one')
+      await deleteEntry(entry, status.isDirectory())
     } catch (error) {
       logError(LOG_ACTIONS.DIR_CLEANUP_ERROR, `[DirectoryListener] 删除过期项失败 ${entry}:`, error)
     }

@@ -1,9 +1,8 @@
-import type { PrintTask } from '../../shared/records/print-task'
 import type { ArchiveEntry } from '../../shared/records/queue-data'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError } from '../log-helpers'
-import { PRINT_RETENTION_MS } from '../unified-queue-manager'
-import { readQueueData, readRecordsData, writeQueueData, writeRecordsData } from './store-access'
+import { PRINT_RETENTION_MS } from '../task-store/record-limits'
+import { removeRecords, removeTasks } from './store-access'
 
 /** What an order that the store marked complete carries; entries of archived tasks have none of these. */
 interface CreationTimes {
@@ -13,20 +12,17 @@ interface CreationTimes {
   timestamp?: string
 }
 
-/** Drops the records of orders that were created more than 24 hours ago. */
+/**
+ * Drops the records of orders that were created more than 24 hours ago. Records of printed tasks age by
+ * the rules of `task-store/record-limits.ts`.
+ */
 export async function cleanupOldRecords(): Promise<void> {
   try {
-    const records = readRecordsData()
-    if (!records) return
     const now = Date.now()
-    const aged = [...(records.success ?? []), ...(records.failed ?? [])]
-    const expired = new Set(aged.filter((entry) => isExpired(entry, now)))
-    if (!expired.size) return
-    const success = records.success?.filter((entry) => !expired.has(entry))
-    const failed = records.failed?.filter((entry) => !expired.has(entry))
-    await writeRecordsData({ ...records, success, failed })
-    console.log(`[DirectoryListener] ${expired.size} expired records dropped`)
-    const ids = [...expired].flatMap(({ id }) => (id ? String(id) : []))
+    const expired = await removeRecords((entry) => isExpired(entry, now), ['success', 'failed'])
+    if (!expired.length) return
+    console.log(`[DirectoryListener] ${expired.length} expired records dropped`)
+    const ids = expired.flatMap(({ id }) => (id ? String(id) : []))
     if (ids.length) await removeArchivedTasksFromQueue(new Set(ids))
   } catch (error) {
     const text = '[DirectoryListener] 清理24小时打印记录失败:'
@@ -47,16 +43,14 @@ function isExpired(entry: ArchiveEntry & CreationTimes, now: number) {
  */
 export async function removeArchivedTasksFromQueue(ids: Set<string>): Promise<number> {
   try {
-    const { queue } = readQueueData() ?? {}
-    if (!Array.isArray(queue)) return 0
-    const isLeftover = ({ id, status }: PrintTask) =>
-      id && ids.has(String(id)) && status !== 'received' && status !== 'processing'
-    const remaining = queue.filter((task) => !isLeftover(task))
-    const dropped = queue.length - remaining.length
-    if (!dropped) return 0
-    await writeQueueData({ queue: remaining, lastUpdated: new Date().toISOString() })
-    console.log(`[DirectoryListener] ${dropped} finished tasks left the queue with their records`)
-    return dropped
+    const left = await removeTasks(
+      ({ id, status }) =>
+        Boolean(id) && ids.has(String(id)) && status !== 'received' && status !== 'processing',
+    )
+    if (left.length) {
+      console.log(`[DirectoryListener] ${left.length} finished tasks left with their records`)
+    }
+    return left.length
   } catch (error) {
     const text = '[DirectoryListener] 记录清理联动清理队列失败:'
     logError(LOG_ACTIONS.DIR_CLEANUP_ERROR, text, error)

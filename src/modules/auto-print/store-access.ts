@@ -1,60 +1,73 @@
-import fs from 'node:fs'
 import { findQueueFile } from '../../main/queue-files'
-import type { QueueData, RecordsData } from '../../shared/records/queue-data'
+import type { PrintTask } from '../../shared/records/print-task'
+import {
+  type ArchiveEntry,
+  type QueueData,
+  RECORD_TYPES,
+  type RecordsData,
+  type RecordType,
+} from '../../shared/records/queue-data'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn } from '../log-helpers'
-import { writeStateFileSync } from '../state-file'
+import { readJsonFile, writeStateFileSync } from '../state-file'
 import { getUnifiedQueueManager } from '../unified-queue-manager'
 
-/**
- * The cleaner's way to the queue and the records. Who changes them hands the whole back without a wait
- * after reading: a change that others make in between would be lost. Without a task store the files serve.
- */
-export function readQueueData(): Partial<QueueData> | null {
-  const store = taskStore(reportMissing)
-  return store ? store.getQueueData() : readFile('print-queue.json', '读取队列文件失败')
+/** Takes the chosen tasks out of the queue and gives them. Without a task store the files serve. */
+export async function removeTasks(isGone: (task: PrintTask) => boolean): Promise<PrintTask[]> {
+  const store = findTaskStore()
+  const data = store?.getQueueData() ?? readFile<QueueData>('print-queue.json', '读取队列文件失败')
+  if (!Array.isArray(data?.queue)) return []
+  const gone = new Set(data.queue.filter(isGone))
+  const remove = (queue: PrintTask[]) =>
+    queue.splice(0, Infinity, ...queue.filter((task) => !gone.has(task)))
+  if (!gone.size) return []
+  if (store) await store.changeQueue(remove)
+  else {
+    remove(data.queue)
+    writeFile('print-queue.json', { ...data, lastUpdated: new Date().toISOString() })
+  }
+  return [...gone]
 }
 
-export function readRecordsData(): Partial<RecordsData> | null {
-  const store = taskStore(reportMissing)
-  return store ? store.getRecords() : readFile('print-records.json', '读取记录文件失败')
+/** The same for records, in the lists that are named. */
+export async function removeRecords(
+  isGone: (entry: ArchiveEntry) => boolean,
+  types: readonly RecordType[] = RECORD_TYPES,
+): Promise<ArchiveEntry[]> {
+  const store = findTaskStore()
+  const data =
+    store?.getRecords() ?? readFile<RecordsData>('print-records.json', '读取记录文件失败')
+  if (!data) return []
+  const gone = new Set(types.flatMap((type) => data[type]?.filter(isGone) ?? []))
+  const remove = (records: Partial<RecordsData>) => {
+    for (const type of types) records[type] = records[type]?.filter((entry) => !gone.has(entry))
+  }
+  if (!gone.size) return []
+  if (store) await store.changeRecords(remove)
+  else {
+    remove(data)
+    writeFile('print-records.json', data)
+  }
+  return [...gone]
 }
 
-export async function writeQueueData(data: QueueData): Promise<void> {
-  const store = taskStore()
-  if (store) await store.writeQueueData(data)
-  else writeFile('print-queue.json', data)
-}
-
-export async function writeRecordsData(data: Partial<RecordsData>): Promise<void> {
-  const store = taskStore()
-  if (store) await store.writeRecordsData(data)
-  else writeFile('print-records.json', data)
-}
-
-function taskStore(onFailure?: (error: unknown) => void) {
+function findTaskStore() {
   try {
     return getUnifiedQueueManager()
   } catch (error) {
-    onFailure?.(error)
+    const text = '[DirectoryListener] 获取统一队列管理器失败，降级读文件:'
+    logWarn(LOG_ACTIONS.DIR_CLEANUP_WARN, text, error)
     return null
   }
-}
-
-function reportMissing(error: unknown) {
-  const text = '[DirectoryListener] 获取统一队列管理器失败，降级读文件:'
-  logWarn(LOG_ACTIONS.DIR_CLEANUP_WARN, text, error)
 }
 
 function readFile<Content>(name: string, complaint: string): Partial<Content> | null {
-  try {
-    const file = findQueueFile(name)
-    const text = fs.existsSync(file) ? fs.readFileSync(file, 'utf8') : ''
-    return text.trim() ? JSON.parse(text) : null
-  } catch (error) {
-    logError(LOG_ACTIONS.DIR_CLEANUP_ERROR, `[DirectoryListener] ${complaint}:`, error)
-    return null
-  }
+  const reading = readJsonFile(findQueueFile(name))
+  if (reading.state === 'read') return reading.value as Partial<Content> | null
+  if (reading.state === 'missing' || (reading.state === 'damaged' && reading.isBlank)) return null
+  const fault = reading.state === 'damaged' ? reading.damage : reading.error
+  logError(LOG_ACTIONS.DIR_CLEANUP_ERROR, `[DirectoryListener] ${complaint}:`, fault)
+  return null
 }
 
 const writeFile = (name: string, data: unknown) =>

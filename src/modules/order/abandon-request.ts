@@ -1,9 +1,9 @@
-import { SHARED_API_CONFIG } from '../../shared/api-client'
+import { callCloud } from '../../shared/api-client'
 import type { AbandonEntry } from '../../shared/records/abandon-entry'
 
 const API_PATH = '/order/order/order-abandon-batch'
 
-/** Gives the text of the failure; none when the cloud has the batch. It ends in any case. */
+/** Gives the text of the failure; none when the cloud has the batch, which its status alone tells. */
 export async function sendAbandonBatch(
   batch: AbandonEntry[],
   terminalId: string,
@@ -16,21 +16,13 @@ export async function sendAbandonBatch(
     timestamp,
     retries: retries ?? 0,
   }))
-  try {
-    const response = await fetch(`${SHARED_API_CONFIG.BASE_URL}${API_PATH}`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({
-        orders,
-        terminal_id: terminalId,
-        device_id: deviceId,
-        retries: Math.max(...orders.map((order) => order.retries)),
-      }),
-      signal: AbortSignal.timeout(SHARED_API_CONFIG.TIMEOUT),
-    })
-    void response.body?.cancel().catch(() => {})
-    return response.ok ? undefined : `HTTP ${response.status}`
-  } catch (error) {
-    return (error as Error).message || String(error)
-  }
+  const answer = await callCloud(API_PATH, {
+    orders,
+    terminal_id: terminalId,
+    device_id: deviceId,
+    retries: Math.max(...orders.map((order) => order.retries)),
+  })
+  if (!answer.success && answer.status === undefined) return answer.error
+  const isTaken = answer.status && answer.status >= 200 && answer.status < 300
+  return isTaken ? undefined : `HTTP ${answer.status}`
 }

@@ -11,6 +11,12 @@ export interface PageMessages {
   'close-password-cancel': () => void
 }
 
+/** `error`: the password was wrong */
+export interface ClosePasswordPrompt {
+  visible: boolean
+  error?: boolean
+}
+
 /** The queue as it stands; `records` come along when a task has just been archived. */
 export interface QueueUpdate {
   queue: PrintTask[]
@@ -23,8 +29,7 @@ export interface MainEvents {
   /** reserved: nothing sends it */
   'app-closed': undefined
   'theme-changed': { is_dark: boolean }
-  /** `error`: the password was wrong */
-  'close-password-dialog': { visible: boolean; error?: boolean }
+  'close-password-dialog': ClosePasswordPrompt
 
   /** the pause flag alone comes once, when the start has decided whether the queue runs */
   'auto-print-queue-updated': { isPaused: boolean } | QueueUpdate

@@ -16,6 +16,7 @@ import type {
   UpdateManifest,
   UpdateState,
 } from '../records/update'
+import type { ClosePasswordPrompt } from './events'
 
 /**
  * Every request that the page can make of the main process: the channel, what it sends and what it
@@ -23,6 +24,7 @@ import type {
  */
 export interface BridgeRequests
   extends WindowRequests,
+    ClosingRequests,
     SystemRequests,
     QueueRequests,
     FilesRequests,
@@ -38,6 +40,11 @@ export interface WindowRequests {
   /** answered when the window is in the tray, or when the close flow has ended */
   'close-window': () => void
   'focus-window': () => void
+}
+
+export interface ClosingRequests {
+  /** every later change comes as the event "close-password-dialog" */
+  'get-close-password-prompt': () => ClosePasswordPrompt
 }
 
 export interface DeviceInfo {
