@@ -114,6 +114,7 @@ const languageNeutral = new Set([
   'print.shrinkCombined',
   'common.confirm',
 ])
+const letters = (text: string) => text.match(/\p{L}/gu)?.length ?? 0
 const isEnglish = (text: string) => /[a-z]/i.test(text) && !han.test(text)
 
 const foreignScript: Record<Language, (text: string) => boolean> = {
@@ -129,7 +130,7 @@ const copied: Record<Language, (text: string) => boolean> = {
   'zh-CN': isEnglish,
   'zh-HK': isEnglish,
   'en-US': () => false,
-  'ja-JP': (text) => !kana.test(text) && (text.length > 8 || isEnglish(text)),
+  'ja-JP': (text) => !kana.test(text) && (letters(text) > 8 || isEnglish(text)),
   'ko-KR': (text) => !hangul.test(text),
 }
 
@@ -169,4 +170,18 @@ describe.each(languages)('%s', (language) => {
       /\p{L}/u.test(words(text)) && !languageNeutral.has(key) && copied[language](words(text))
     expect(faulty(isCopied)).toEqual([])
   })
+})
+
+test('zh-HK has one word for each thing, but for the old texts that stay as they are', () => {
+  const others = catalogues['zh-HK'].filter(([, text]) => /印表機|列印|佇列|軟體|賬/.test(text))
+  expect(others.map(([key]) => key)).toEqual([
+    'login.accountBadge',
+    'register.registerSuccessDesc',
+    'register.step3TitleOld',
+    'register.step0Desc',
+    'main.voice.printerPrefix',
+    'main.queue.queueStarted',
+    'main.queue.queuePaused',
+    'main.queue.queueResumed',
+  ])
 })
