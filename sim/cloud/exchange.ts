@@ -2,6 +2,7 @@ import http, { type IncomingMessage, type ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
 import { setTimeout as wait } from 'node:timers/promises'
 import { answer } from './addresses'
+import { deliver } from './deliver'
 import { type Faults, faultyReply } from './faults'
 import type { WriteLog } from './log'
 import { type Reply, refused, reply } from './replies'
@@ -15,8 +16,9 @@ interface Surroundings {
   changed: () => void
   seen: (entry: RequestEntry) => void
   write: WriteLog
+  note: (text: string) => void
   /** answers the operator's own addresses, which are neither logged nor broken */
-  operate: (entry: RequestEntry) => Reply | undefined
+  operate: (entry: RequestEntry) => Reply | Promise<Reply> | undefined
   link: (request: IncomingMessage, socket: Socket, head: Buffer) => void
 }
 
@@ -28,13 +30,14 @@ export function exchange(around: Surroundings) {
     const fault = around.faults.take(entry.path)
     if (fault?.hang) {
       around.write({ ...shown, fault })
-      return new Promise<never>(() => {})
+      await fault.healed()
     }
     if (fault?.delay) await wait(fault.delay, undefined, { ref: false })
     const given = (fault && faultyReply(fault)) ?? (await usual())
     entry.status = given.status
+    if (given.note) around.note(`refused ${entry.method} ${entry.path}: ${given.note}`)
     around.write({ ...shown, fault, status: given.status, reply: readable(given) })
-    return given
+    return { given, fault }
   }
 
   async function work(entry: RequestEntry) {
@@ -43,10 +46,10 @@ export function exchange(around: Surroundings) {
       const given = answer({ ...entry, token, shop: around.shop() })
       if (given) return await given
       const address = `${entry.method} ${entry.path}`
-      around.write({ note: `no such address: ${address}; see sim/cloud/README.md to add it` })
+      around.note(`no such address: ${address}; see sim/cloud/README.md to add it`)
       return refused(`模拟云端没有这个地址: ${address}`, { status: 404, code: 404 })
     } catch (error) {
-      around.write({ note: `${entry.path} failed: ${(error as Error).stack}` })
+      around.note(`${entry.path} failed: ${(error as Error).stack}`)
       return refused('模拟云端出错', { status: 500, code: 500 })
     } finally {
       around.changed()
@@ -61,32 +64,25 @@ export function exchange(around: Surroundings) {
       }
       const body = await readBody(request).catch((error: Error) => error)
       const entry = requestEntry(request, body instanceof Error ? {} : body)
-      const operated = around.operate(entry)
-      const given =
-        operated ??
-        (await respond(entry, () =>
-          body instanceof Error ? refused(body.message, { status: 400 }) : work(entry),
-        ))
-      const headers = {
-        'Content-Type': given.type,
-        'Content-Length': Buffer.byteLength(given.body),
-      }
-      response.writeHead(given.status, {
-        ...headers,
-        ...(operated ? {} : openToEveryPage(request)),
-      })
-      response.end(given.body)
+      const operated = await around.operate(entry)
+      if (operated) return deliver(response, operated)
+      const { given, fault } = await respond(entry, () =>
+        body instanceof Error ? refused(body.message, { status: 400 }) : work(entry),
+      )
+      const headers = { ...openToEveryPage(request), ...given.headers }
+      await deliver(response, { ...given, headers }, fault)
     },
 
     async upgrade(request: IncomingMessage, socket: Socket, head: Buffer) {
       socket.on('error', () => {})
       const entry = requestEntry(request, {})
-      const { status } = await respond(entry, () =>
+      const { given } = await respond(entry, () =>
         reply(entry.path.endsWith('/ws') ? 101 : 404, 'text/plain', ''),
       )
-      if (status === 101) around.link(request, socket, head)
-      else
-        socket.end(`HTTP/1.1 ${status} ${http.STATUS_CODES[status]}\r\nConnection: close\r\n\r\n`)
+      if (given.status === 101) return around.link(request, socket, head)
+      const headers = Object.entries({ ...given.headers, Connection: 'close' })
+      const lines = headers.map(([name, value]) => `${name}: ${value}\r\n`).join('')
+      socket.end(`HTTP/1.1 ${given.status} ${http.STATUS_CODES[given.status]}\r\n${lines}\r\n`)
     },
   }
 }

@@ -1,64 +1,40 @@
+import type { Cloud, CloudOptions } from './contract'
 import { control } from './control'
 import { exchange } from './exchange'
 import { type Fault, Faults } from './faults'
 import { Happenings } from './happenings'
+import { actOnOrder, type OrderAction, openShop } from './link/notices'
+import { type FrameEntry, OrderServer } from './link/order-server'
 import { writeLog } from './log'
-import { type FrameEntry, OrderServer } from './order-server'
-import { type SampleOrder, sampleOrder } from './sample-order'
+import { orderFrames } from './orders/order-frames'
+import { type SampleOrder, sampleOrder } from './orders/samples'
+import { offerRelease, type ReleaseOffer } from './releases'
 import type { Frame, Shop } from './shop'
 import { ShopFile } from './shop-file'
 import { openPort, type RequestEntry } from './web-server'
 
-export type { Fault, Frame, FrameEntry, RequestEntry, SampleOrder, Shop }
-
-export interface CloudOptions {
-  /** 0, the default, lets the system choose */
-  port?: number
-  /** file that gets one line of JSON for each request, frame and event */
-  log?: string
-  /** a file that keeps the shop and can be edited, or what differs from the usual shop */
-  store?: string | Partial<Shop>
-}
-
-export interface Cloud {
-  port: number
-  /** base address of all its services; the order server is at `/ws` */
-  url: string
-  /** the shop as it is now; a change made here counts at once */
-  readonly store: Shop
-  readonly requests: readonly RequestEntry[]
-  readonly frames: readonly FrameEntry[]
-  /** device ids of the terminals whose link is up */
-  readonly linked: string[]
-  readonly faults: ReadonlyMap<string, Fault>
-  /** sends a frame; a terminal that is away gets it when it is back */
-  push(device: string, frame: Frame): void
-  /** sends an order with files to fetch from here, and gives its frame */
-  pushOrder(device: string, order?: SampleOrder): Frame
-  /** breaks the link of one terminal, or of all */
-  cutLink(device?: string): void
-  /** makes an address fail; a path ending in "*" means all that begin so; no fault heals it */
-  answer(path: string, fault?: Fault): void
-  /** the next call of the address that no earlier wait was given */
-  awaitRequest(path: string, where?: (entry: RequestEntry) => boolean): Promise<RequestEntry>
-  /** the next frame of the type from a terminal that no earlier wait was given */
-  awaitFrame(type: string, where?: (entry: FrameEntry) => boolean): Promise<FrameEntry>
-  stop(): Promise<void>
-}
+export type { Cloud, CloudOptions, SentOrder } from './contract'
+export type { Fault, Frame, FrameEntry, OrderAction, ReleaseOffer, RequestEntry, SampleOrder, Shop }
 
 /** Starts the business API, the order server, the release platform and the file host on one port. */
-export async function startCloud({ port = 0, log, store }: CloudOptions = {}): Promise<Cloud> {
+export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
+  const { port = 0, log, store, repeatOrdersEvery, links = {} } = options
   const file = typeof store === 'string' ? new ShopFile(store) : new ShopFile(undefined, store)
   const faults = new Faults()
   const requests = new Happenings<RequestEntry>()
   const frames = new Happenings<FrameEntry>()
+  const notes: string[] = []
   const writeLine = writeLog(log)
   // An answer still on its way when the cloud stops must not touch files that may be gone by then.
   let stopped = false
   const write = (entry: object) => {
     if (!stopped) writeLine(entry)
   }
-  const note = (text: string) => write({ note: text })
+  const tell = (text: string) => write({ note: text })
+  const note = (text: string) => {
+    notes.push(text)
+    tell(text)
+  }
 
   const shop = () => {
     file.refresh(note)
@@ -72,7 +48,9 @@ export async function startCloud({ port = 0, log, store }: CloudOptions = {}): P
     if (entry.from === 'terminal') frames.add(entry)
     else frames.all.push(entry)
   }
-  const orderServer = new OrderServer({ shop, changed, seen, note })
+  const orderServer = new OrderServer({ shop, changed, faults, seen, note, log: tell })
+  const repeating =
+    repeatOrdersEvery && setInterval(() => orderServer.repeatOrders(), repeatOrdersEvery).unref()
 
   const server = await openPort(
     port,
@@ -81,6 +59,7 @@ export async function startCloud({ port = 0, log, store }: CloudOptions = {}): P
       shop,
       changed,
       write,
+      note,
       seen: (entry) => requests.add(entry),
       operate: (entry) => control(cloud, entry),
       link: (request, socket, head) => orderServer.accept(request, socket, head),
@@ -95,24 +74,42 @@ export async function startCloud({ port = 0, log, store }: CloudOptions = {}): P
     },
     requests: requests.all,
     frames: frames.all,
+    notes,
     get linked() {
       return orderServer.linked
     },
     faults: faults.active,
+    links,
     push: (device, frame) => orderServer.push(device, frame),
     pushOrder(device, order) {
-      const frame = sampleOrder(shop(), device, cloud.url, order)
-      orderServer.push(device, frame)
-      return frame
+      const sent = orderFrames(shop(), device, cloud.url, sampleOrder(order))
+      for (const frame of sent) orderServer.push(device, frame)
+      const [first] = sent as [Frame & { order_id: number; order_data: { order_sn: string } }]
+      return { order_id: first.order_id, order_sn: first.order_data.order_sn, frames: sent }
     },
-    cutLink: (device) => orderServer.cut(device),
+    changeOrder(orderId, action, reason) {
+      const { device, frames } = actOnOrder(shop(), orderId, action, reason)
+      for (const frame of frames) orderServer.push(device, frame)
+    },
+    openShop: (device, ...change) => orderServer.push(device, openShop(shop(), device, ...change)),
+    checkHeartbeat: (device, patience = 10_000) => orderServer.checkHeartbeat(device, patience),
+    cutLink: (...how) => orderServer.cut(...how),
+    offerRelease(offer = {}) {
+      const manifest = offerRelease(shop(), cloud.url, offer)
+      changed()
+      return manifest
+    },
     answer: (path, fault) => faults.set(path, fault),
     awaitRequest: (path, where = () => true) =>
       requests.next(`${path} was called`, (entry) => entry.path === path && where(entry)),
     awaitFrame: (type, where = () => true) =>
-      frames.next(`a frame ${type} came`, (entry) => entry.frame.type === type && where(entry)),
+      frames.next(`a frame ${type} came`, (entry) => {
+        const isWanted = entry.from === 'terminal' && entry.frame.type === type
+        return isWanted && where(entry)
+      }),
     async stop() {
       stopped = true
+      clearInterval(repeating || undefined)
       orderServer.close()
       await server.close()
       requests.close()

@@ -11,7 +11,7 @@ async function main() {
   })
   const port = Number(values.port ?? 4100)
   const log = values.log ?? '.sim/cloud.jsonl'
-  const cloud = await startCloud({ port, log, store: values.store })
+  const cloud = await startCloud({ port, log, store: values.store, repeatOrdersEvery: 60_000 })
   console.log(`Simulated cloud: ${cloud.url} (log: ${log})`)
 
   const stop = () => void cloud.stop().then(() => process.exit())

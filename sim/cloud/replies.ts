@@ -2,6 +2,9 @@ export interface Reply {
   status: number
   type: string
   body: string | Uint8Array
+  headers?: Record<string, string>
+  /** what was wrong with the call, for the one who wrote the caller */
+  note?: string
 }
 
 export const reply = (status: number, type: string, body: Reply['body']): Reply => ({
@@ -26,6 +29,12 @@ export const refused = (
     data = null,
   }: { status?: number; code?: number; data?: unknown } = {},
 ) => json(status, { success: false, code, message, data })
+
+/** For a call that no sound caller makes. */
+export const malformed = (note: string): Reply => ({
+  ...refused(`参数错误: ${note}`, { status: 400 }),
+  note,
+})
 
 export const html = (body: string) => reply(200, 'text/html; charset=utf-8', body)
 

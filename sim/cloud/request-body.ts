@@ -15,7 +15,7 @@ export async function readBody(request: IncomingMessage): Promise<Fields> {
   return body
 }
 
-const typed = /^(-?\d{1,9}|true|false|[[{].*)$/s
+const typed = /^(-?(0|[1-9]\d{0,8})|true|false|[[{].*)$/s
 
 /** Numbers, switches and objects typed into a form or an address count as such. */
 export const typedFields = (fields: URLSearchParams): Fields =>

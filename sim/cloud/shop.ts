@@ -1,3 +1,6 @@
+import { activePrinters } from './printers'
+import { pastReleases } from './releases'
+
 /** What the cloud knows. All of it is one readable JSON file, or only in memory. */
 export interface Shop {
   merchants: { tenant_id: number; company_name: string }[]
@@ -9,8 +12,12 @@ export interface Shop {
   terminals: Terminal[]
   printers: DocumentPrinter[]
   photo_printers: PhotoPrinter[]
-  /** the release offered to every terminal that runs another version of its channel */
-  release: ({ version: string; channel: string } & Record<string, unknown>) | null
+  /** the manifest offered to every terminal that runs another version of its channel */
+  release: Manifest | null
+  /** what the release history tells, newest first */
+  releases: Release[]
+  /** what each installer package does when it is run; {version} stands for its version */
+  installer: string
   orders: Order[]
   /** tokens given out; one without an account belongs to a device only */
   sessions: { token: string; username: string | null }[]
@@ -57,6 +64,7 @@ interface Printer {
   name: string
   alias: string
   is_active: boolean
+  /** 1 while the terminal reports that it cannot print */
   error_status: number
 }
 
@@ -75,23 +83,36 @@ export interface PhotoPrinter extends Printer {
   method: string
 }
 
+export type Manifest = { version: string; channel: string } & Record<string, unknown>
+
+export interface Release {
+  id: number
+  version: string
+  channel: string
+  /** bytes of its installer package */
+  size: number
+  published_at: string
+  /** Markdown */
+  release_notes: string
+}
+
 /** A JSON message of the order link. */
 export type Frame = { type: string } & Record<string, unknown>
 
 export interface Order {
   order_id: number | string
   device_unique_id: string
+  /** when it was sent first */
+  sent_at: string
   /** "sent" until the terminal confirms the item, then what it reports */
   items: { order_item_id: number | string; status: string; error_message?: string | null }[]
-  /** set when the terminal gave the order up */
-  abandoned?: string
+  /** why it is sent no more: what the shop did, or the reason for which the terminal gave it up */
+  closed?: string
   /** the frame that brings the order to the terminal */
   message: Frame
 }
 
-const printer = { store_id: 2001, is_active: true, error_status: 0 }
-
-/** A small shop with a document printer and a photo printer, ready to take orders. */
+/** A small shop whose printers are those of the simulated PC, ready to take orders. */
 export const freshShop = (): Shop => ({
   merchants: [{ tenant_id: 1001, company_name: '青石数码图文' }],
   stores: [
@@ -115,25 +136,10 @@ export const freshShop = (): Shop => ({
   ],
   new_devices_join_store: 2001,
   terminals: [],
-  printers: [
-    {
-      ...printer,
-      id: 1,
-      name: 'Front Desk Laser',
-      alias: '前台打印机',
-      type: 'cs',
-      print_mode: 'sm',
-      paper_code: 'A4,A3',
-      is_priority: true,
-      is_dedicated: false,
-      allow_bw_print: true,
-      sort_page_color: false,
-    },
-  ],
-  photo_printers: [
-    { ...printer, id: 2, name: 'Photo Corner', alias: '照片打印机', photo_size: 6, method: 'cy' },
-  ],
+  ...activePrinters(2001),
   release: null,
+  releases: pastReleases(),
+  installer: '#!/bin/sh\n# Stands for the installer of version {version}.\nexit 0\n',
   orders: [],
   sessions: [],
 })

@@ -4,8 +4,11 @@ import path from 'node:path'
 /** The Windows commands of the PC: every script in `commands`, found with and without ".exe". */
 export function installCommands(windows: string) {
   const system32 = path.join(windows, 'System32')
-  fs.rmSync(system32, { recursive: true, force: true })
   fs.mkdirSync(system32, { recursive: true })
+  // What waits to be printed lies in here too.
+  for (const name of fs.readdirSync(system32)) {
+    if (name !== 'spool') fs.rmSync(path.join(system32, name), { recursive: true })
+  }
   for (const script of fs.readdirSync(scripts('commands'))) {
     const name = path.basename(script, '.cjs')
     for (const file of [name, `${name}.exe`]) {
@@ -20,6 +23,7 @@ export function installHelperPrograms(resources: string) {
     watchdog: 'watchdog/watchdog.exe',
     'printer-watch': 'printer-watch/printer-watch.exe',
     'uninstall-helper': 'uninstall-helper.exe',
+    'pdf-viewer': 'pdf-viewer/SumatraPDF-3.4.6-32.exe',
   }
   for (const [name, place] of Object.entries(places)) {
     const file = path.join(resources, place)

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { DesktopFaults } from '../desktop/faults'
+import { freshPrinters, freshSpooler, type PrintingFaults } from '../printers/fresh'
 import { changeState, readState, writeState } from './pc-folder.cjs'
 
 /** `system.json`: what kind of PC it is. */
@@ -12,14 +13,8 @@ export interface SystemState {
   language: 'zh-CN' | 'en-US' | 'ja-JP'
   /** code page in which they answer: 936 for Chinese, 65001 for UTF-8 */
   codePage: number
-}
-
-/** `printers.json`: one entry an installed printer. The registry names the default one. */
-export interface InstalledPrinter {
-  name: string
-  displayName: string
-  driver: string
-  port: string
+  /** script hosts take as long as on a shop's PC; without it they answer as soon as they can */
+  pace?: 'shop'
 }
 
 /** `processes.json`: what tasklist shows. */
@@ -31,13 +26,6 @@ export interface RunningProcess {
   live?: boolean
 }
 
-const printer = (name: string, driver: string, port: string): InstalledPrinter => ({
-  name,
-  displayName: name,
-  driver,
-  port,
-})
-
 const fresh = {
   system: {
     release: '10.0.22621',
@@ -45,12 +33,9 @@ const fresh = {
     language: 'zh-CN',
     codePage: 936,
   } as SystemState,
-  /** the two that the simulated cloud sends orders for, and one that prints on no paper */
-  printers: [
-    printer('Front Desk Laser', 'Laser Class Driver', 'USB001'),
-    printer('Photo Corner', 'Photo Class Driver', 'USB002'),
-    printer('Microsoft Print to PDF', 'Microsoft Print To PDF', 'PORTPROMPT:'),
-  ],
+  printers: freshPrinters,
+  spooler: freshSpooler,
+  'printing-faults': {} as PrintingFaults,
   registry: {
     'HKEY_LOCAL_MACHINE\\SOFTWARE\\Microsoft\\Cryptography': {
       MachineGuid: { type: 'REG_SZ', data: '5f0c2a1e-7d43-4b8a-9c36-e1b2d4a6f870' },
@@ -81,6 +66,8 @@ export interface CommandFault {
   delay?: number
   /** never ends by itself */
   hang?: boolean
+  /** it cannot be started: ENOENT, or EPERM as when a virus scanner forbids it */
+  startError?: 'ENOENT' | 'EPERM'
   exitCode?: number
   stdout?: string
   stderr?: string

@@ -15,15 +15,21 @@ export interface Call extends RequestEntry {
   shop: Shop
 }
 
-/** One entry an address: method and path, and the function that answers. */
+/**
+ * One entry an address: method and path, and the function that answers. A path ending in "*" stands for
+ * all that begin so.
+ */
 export type Addresses = Record<string, (call: Call) => Reply | Promise<Reply>>
 
 const addresses: Addresses = { ...auth, ...user, ...print, ...order, ...release, ...site, ...files }
+const families = Object.keys(addresses).filter((key) => key.endsWith('*'))
 
 /** Nothing when the cloud has no such address. */
 export function answer(call: Call): Reply | Promise<Reply> | undefined {
-  const key = `${call.method} ${call.path}`
-  if (!Object.hasOwn(addresses, key)) return
+  const address = `${call.method} ${call.path}`
+  const family = families.find((key) => address.startsWith(key.slice(0, -1)))
+  const key = Object.hasOwn(addresses, address) ? address : family
+  if (!key) return
   // Signing in and renewing a token must work whatever old token comes along.
   const known = call.shop.sessions.some(({ token }) => token === call.token)
   if (call.token && !known && !call.path.startsWith('/auth/')) return loggedOut()

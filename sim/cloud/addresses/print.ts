@@ -1,4 +1,6 @@
-import { ok, refused } from '../replies'
+import { id, record } from '../forms'
+import { healthReport, takeHealthReport } from '../health-report'
+import { malformed, ok, refused } from '../replies'
 import { storeInfo } from '../shop-queries'
 import { terminalOf } from '../terminals'
 import type { Addresses, Call } from '.'
@@ -11,15 +13,24 @@ export const print: Addresses = {
     return ok({ ...terminal, ...storeInfo(shop, terminal.store_id) })
   },
 
-  'POST /print/printer/init-mobile-printer-list': (call) =>
-    ok(call.shop.printers.filter(ofStore(call))),
+  'POST /print/printer/init-mobile-printer-list': (call) => ofStore(call, call.shop.printers),
 
   'POST /print/photo-print/init-photo-printer-list': (call) =>
-    ok(call.shop.photo_printers.filter(ofStore(call))),
+    ofStore(call, call.shop.photo_printers),
+
+  'POST /print/printer/health-report': ({ shop, body }) => {
+    const wrong = record(healthReport)(body)
+    if (wrong) return malformed(wrong)
+    takeHealthReport(shop, body)
+    return ok()
+  },
 }
 
-/** The ids travel as texts. */
-const ofStore =
-  ({ body }: Call) =>
-  (printer: { store_id: number }) =>
-    String(printer.store_id) === String(body.store_id)
+const place = record({ terminal_id: id, store_id: id, tenant_id: id })
+
+/** The ids travel as numbers or texts. */
+function ofStore({ body }: Call, printers: { store_id: number }[]) {
+  const wrong = place(body)
+  if (wrong) return malformed(wrong)
+  return ok(printers.filter(({ store_id }) => String(store_id) === String(body.store_id)))
+}

@@ -17,7 +17,7 @@ const manual = page(
 <h2>更多资料</h2>
 <ul>
   <li><a id="external" href="https://example.com/help">在浏览器中打开帮助网站</a></li>
-  <li><a id="download" href="/files/document.pdf?pages=3" download="manual.pdf">下载手册 (PDF)</a></li>
+  <li><a id="download" href="/files/manual/1/document.pdf?pages=3" download="manual.pdf">下载手册 (PDF)</a></li>
   <li><a id="announcements" href="/site/public-announcements">平台公告</a></li>
 </ul>
 <script>
@@ -35,5 +35,7 @@ const announcements = (channel: string) =>
     `<h1>平台公告</h1>
 <article><h2>${channel === 'test' ? '测试版' : '正式版'}更新说明</h2>
 <p>本次更新改进了打印队列的稳定性。</p></article>
-<article><h2>节假日客服安排</h2><p>节假日期间客服时间为 9:00 至 18:00。</p></article>`,
+<article><h2>节假日客服安排</h2><p>节假日期间客服时间为 9:00 至 18:00。</p></article>
+<p><a id="elsewhere" href="/site/manual">使用手册</a>
+<a id="new-window" href="https://example.com/news" target="_blank">更多新闻</a></p>`,
   )

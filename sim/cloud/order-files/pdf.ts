@@ -1,26 +1,52 @@
-import { PageSizes, PDFDocument, StandardFonts } from '@cantoo/pdf-lib'
+import { degrees, PDFDocument, PDFName, StandardFonts } from '@cantoo/pdf-lib'
+import { type FileLabel, labelText, type PageLabel } from './label'
+import { type Box, fromReader } from './matrix'
 
-/** Numbered pages, so that page ranges and sheets can be told apart on paper. */
-export async function documentPdf(pages: number) {
-  const pdf = await PDFDocument.create()
-  const font = await pdf.embedFont(StandardFonts.TimesRoman)
-  for (let number = 1; number <= pages; number++) {
-    const page = pdf.addPage(PageSizes.A4)
-    page.drawText(`Sample document, page ${number} of ${pages}`, { x: 60, y: 760, size: 18, font })
-    for (let line = 0; line < 40; line++) {
-      const text = `${line + 1}. The quick brown fox jumps over the lazy dog.`
-      page.drawText(text, { x: 60, y: 720 - line * 16, size: 11, font })
-    }
-  }
-  return pdf.save()
+export interface PageShape {
+  /** what of the page is seen, in points; A4 without it */
+  box?: Box
+  /** quarter turns clockwise that a reader gives the page, which lies on its side in the file */
+  turn?: 0 | 90 | 180 | 270
+  /** nothing is on it, not even an empty drawing */
+  blank?: boolean
 }
 
-/** The cover page with which the customer finds the prints. */
-export async function pickupCodePdf(code: string) {
-  const pdf = await PDFDocument.create()
-  const font = await pdf.embedFont(StandardFonts.HelveticaBold)
-  const page = pdf.addPage(PageSizes.A4)
-  page.drawText('Pickup code', { x: 60, y: 700, size: 28, font })
-  page.drawText(code, { x: 60, y: 560, size: 120, font })
-  return pdf.save()
+export const A4: Box = { x: 0, y: 0, width: 595.28, height: 841.89 }
+
+/** Where a page's label begins, from the page's upper left corner. */
+export const LABEL_AT = { right: 20, down: 24 }
+
+/** A document whose pages name themselves, upright for the reader whatever their shape. */
+export async function labelledPdf(label: FileLabel, shapes: PageShape[]) {
+  // Without a time in it, a file that is fetched twice is the same to the byte.
+  const pdf = await PDFDocument.create({ updateMetadata: false })
+  const { ref: font } = await pdf.embedFont(StandardFonts.Helvetica)
+  for (const [index, { box = A4, turn = 0, blank }] of shapes.entries()) {
+    const page = pdf.addPage()
+    page.setMediaBox(box.x, box.y, box.width, box.height)
+    page.setRotation(degrees(turn))
+    if (blank) continue
+    const content = drawing(box, turn, { ...label, page: index + 1, pages: shapes.length })
+    page.node.setFontDictionary(PDFName.of('Font'), font)
+    page.node.addContentStream(pdf.context.register(pdf.context.stream(content)))
+  }
+  return pdf
+}
+
+/** The label on top, a large number in the middle, and a frame that shows what a printer cuts off. */
+function drawing(box: Box, turn: number, label: PageLabel) {
+  const isTurned = turn % 180 !== 0
+  const width = isTurned ? box.height : box.width
+  const height = isTurned ? box.width : box.height
+  const number = String(label.page)
+  const size = Math.min(width, height) / 3
+  // a digit is 0.556 times as wide as its font is large, and 0.72 times as high
+  const middle = `${width / 2 - 0.278 * size * number.length} ${height / 2 - 0.36 * size}`
+  return [
+    `q ${fromReader(box, turn).join(' ')} cm`,
+    `0.6 G 6 6 ${width - 12} ${height - 12} re S`,
+    `BT /Font ${Math.min(12, width / 20)} Tf`,
+    `1 0 0 1 ${LABEL_AT.right} ${height - LABEL_AT.down} Tm (${labelText(label)}) Tj ET`,
+    `BT 0.1 0.35 0.75 rg /Font ${size} Tf 1 0 0 1 ${middle} Tm (${number}) Tj ET Q`,
+  ].join('\n')
 }

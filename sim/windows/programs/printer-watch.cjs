@@ -1,10 +1,16 @@
-// Stands for the printer-watch helper: notes the commands that it gets, one a line, and reports
-// nothing yet.
+// Stands for the printer-watch helper: told which printers to watch, it reports their state, one JSON
+// object a line. What can be wrong with it stands in printing-faults.json.
 const readline = require('node:readline')
+const { watchPrinters } = require('../../printers/watch.cjs')
 const { startProgram } = require('../program.cjs')
 
 const { note } = startProgram('printer-watch.exe')
-readline
-  .createInterface({ input: process.stdin })
-  .on('line', (line) => note({ received: line }))
-  .on('close', () => process.exit())
+const watch = watchPrinters()
+const input = readline.createInterface({ input: process.stdin })
+input.on('line', (line) => {
+  note({ received: line })
+  watch.take(line)
+})
+input.on('close', watch.end)
+// It may be told to end this way too.
+process.removeAllListeners('SIGTERM').on('SIGTERM', watch.end)

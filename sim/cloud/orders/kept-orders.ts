@@ -1,4 +1,4 @@
-import type { Frame, Order, Shop } from './shop'
+import type { Frame, Order, Shop } from '../shop'
 
 type Fields = Record<string, unknown>
 
@@ -10,34 +10,51 @@ const statusTexts: Record<number, string> = {
   40: '代收货',
 }
 
-/** Keeps an order that goes to a terminal; the same group of it sent again takes its place. */
+/**
+ * Keeps an order that goes to a terminal. The same group sent anew takes its place; the same frame once
+ * more changes nothing.
+ */
 export function keepOrder(shop: Shop, device: string, message: Frame) {
-  if (message.order_id === undefined) return
+  if (message.order_id === undefined || shop.orders.some((order) => order.message === message))
+    return
   const same = (order: Order) =>
     sameId(order.order_id, message.order_id) && groupOf(order.message) === groupOf(message)
   const items = itemIds(message).map((order_item_id) => ({ order_item_id, status: 'sent' }))
   const order: Order = {
     order_id: message.order_id as Order['order_id'],
     device_unique_id: device,
+    sent_at: new Date().toISOString(),
     items,
     message,
   }
   shop.orders = [...shop.orders.filter((other) => !same(other)), order]
 }
 
+/** The print groups of an order, each of which went to the terminal as a frame of its own. */
+export const groupsOf = (shop: Shop, orderId: unknown) =>
+  shop.orders.filter(({ order_id }) => sameId(order_id, orderId))
+
 /** An order counts as delivered when the terminal has confirmed each of its items. */
 export const undelivered = (shop: Shop, device: string) =>
   shop.orders.filter(
-    ({ device_unique_id, abandoned, items }) =>
-      device_unique_id === device && !abandoned && items.some(({ status }) => status === 'sent'),
+    ({ device_unique_id, closed, items }) =>
+      device_unique_id === device && !closed && items.some(({ status }) => status === 'sent'),
   )
 
-/** Takes a terminal's report on one item and gives the state of the whole order. */
+/**
+ * Takes a terminal's report on one item and gives the state of the whole order; nothing when there is
+ * no such item. Items without an id of their own are numbered by the terminal: order id times 1000,
+ * plus position.
+ */
 export function reportItem(shop: Shop, report: Fields) {
-  const groups = shop.orders.filter(({ order_id }) => sameId(order_id, report.order_id))
-  const items = groups.flatMap((order) => order.items)
-  const item = items.find(({ order_item_id }) => sameId(order_item_id, report.order_item_id))
-  if (item) {
+  const items = groupsOf(shop, report.order_id).flatMap((order) => order.items)
+  const item =
+    items.find(({ order_item_id }) => order_item_id === report.order_item_id) ??
+    items.find(({ order_item_id }) => sameId(order_item_id, report.order_item_id)) ??
+    items[Number(report.order_item_id) - Number(report.order_id) * 1000]
+  if (!item) return
+  // The receipt of an order that was sent again says nothing new of an item that prints already.
+  if (report.status !== 'received' || item.status === 'sent') {
     item.status = String(report.status)
     item.error_message = (report.error_message as string | null | undefined) ?? null
   }
@@ -45,23 +62,23 @@ export function reportItem(shop: Shop, report: Fields) {
   return { order_status, order_status_text: statusTexts[order_status] }
 }
 
-export function abandonOrder(shop: Shop, orderId: unknown, reason: string) {
-  for (const order of shop.orders) if (sameId(order.order_id, orderId)) order.abandoned = reason
+export function closeOrder(shop: Shop, orderId: unknown, why: string) {
+  for (const order of groupsOf(shop, orderId)) order.closed = why
 }
 
 function orderStatus(items: string[]) {
   const count = (status: string) => items.filter((item) => item === status).length
-  if (items.length > 0 && count('sent') === items.length) return 20
-  if (items.length === 0 || count('processing') > 0) return 30
+  if (count('sent') === items.length) return 20
+  if (count('processing') > 0) return 30
   if (count('completed') === items.length) return 40
   if (count('failed') === items.length) return 36
   return count('completed') > 0 && count('failed') > 0 ? 35 : 30
 }
 
 /** Ids come back as number or text, whichever way they were sent. */
-const sameId = (one: unknown, other: unknown) => String(one) === String(other)
+export const sameId = (one: unknown, other: unknown) => String(one) === String(other)
 
-const dataOf = (message: Frame) => (message.order_data ?? {}) as Fields
+export const dataOf = (message: Frame) => (message.order_data ?? {}) as Fields
 
 const groupOf = (message: Frame) => String(dataOf(message).group_id ?? '')
 

@@ -1,0 +1,21 @@
+// Stands for the program's native list of print jobs, which asks the spooler without a process.
+const { listJobs } = require('./jobs.cjs')
+const { look } = require('./spooler.cjs')
+
+/** @param {string} printerName */
+function listActiveJobs(printerName) {
+  const { now, service, faults, find } = look()
+  const printer = find(printerName)
+  if (service !== 'running') throw new Error('RPC server is unavailable (1722)')
+  if (!printer) throw new Error(`the printer name is invalid (1801): ${printerName}`)
+  if (faults.jobList === 'fails') throw new Error('access is denied (5)')
+  return listJobs(printer, now).map(({ Id, DocumentName, JobStatusBits, ...job }) => ({
+    Id,
+    Document: DocumentName,
+    Status: JobStatusBits,
+    TotalPages: job.TotalPages,
+    PagesPrinted: job.PagesPrinted,
+  }))
+}
+
+module.exports = { listActiveJobs }

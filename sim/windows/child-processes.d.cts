@@ -1,0 +1,2 @@
+export function answerInProcess(isWanted?: boolean): void
+export function attachCommands(): void

@@ -1,0 +1,72 @@
+// Answers a child process that was never started.
+const { PassThrough } = require('node:stream')
+const { finished } = require('node:stream/promises')
+const { toBytes } = require('./command.cjs')
+
+/** Higher than any id that the system below gives. */
+let lastPid = 2 ** 23
+
+/**
+ * Makes a child look as if it ran the command: it has its output and its end, and can be killed.
+ * @param {import('node:child_process').ChildProcess & Record<string, any>} child
+ * @param {string} name
+ * @param {{ file: string, args: string[], envPairs?: string[], stdio?: any }} options
+ */
+function answerChild(child, name, { file, args, envPairs = [], stdio = 'pipe' }) {
+  const isPipe = (at) => (Array.isArray(stdio) ? (stdio[at] ?? 'pipe') : stdio) === 'pipe'
+  const streams = [0, 1, 2].map((at) => (isPipe(at) ? new PassThrough() : null))
+  const [stdin, stdout, stderr] = streams
+  stdin?.resume()
+  const killed = new AbortController()
+  let isOver = false
+  const end = async (exitCode, signalCode) => {
+    if (isOver) return false
+    isOver = true
+    Object.assign(child, { exitCode, signalCode })
+    child.emit('exit', exitCode, signalCode)
+    const outputs = [stdout, stderr].filter(Boolean)
+    for (const output of outputs) {
+      output.end()
+      if (output.readableFlowing === null) output.resume()
+    }
+    await Promise.allSettled(outputs.map((output) => finished(output)))
+    child.emit('close', exitCode, signalCode)
+  }
+  Object.assign(child, {
+    spawnfile: file,
+    spawnargs: args,
+    pid: ++lastPid,
+    stdin,
+    stdout,
+    stderr,
+    stdio: streams,
+    ref: () => {},
+    unref: () => {},
+    kill: (signal = 'SIGTERM') => {
+      if (isOver) return false
+      child.killed = true
+      killed.abort()
+      process.nextTick(end, null, signal)
+      return true
+    },
+  })
+  process.nextTick(() => child.emit('spawn'))
+
+  const environment = Object.fromEntries(
+    envPairs.map((pair) => /^([\s\S]*?)=([\s\S]*)$/.exec(pair).slice(1)),
+  )
+  const run = require(`./commands/${name}.cjs`)
+  const deliver = (answer) => {
+    if (isOver) return
+    const bytes = toBytes(answer)
+    stdout?.write(bytes.stdout)
+    stderr?.write(bytes.stderr)
+    return end(answer.exitCode ?? 0, null)
+  }
+  // The PC may be gone before the answer.
+  run(args.slice(1), { environment, killed: killed.signal })
+    .then(deliver)
+    .catch(() => end(1, null))
+}
+
+module.exports = { answerChild }
