@@ -1,12 +1,23 @@
 import path from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
+import { PATIENCE_MS } from './sim/patience.ts'
+
+/** A test outlasts a wait in vain, whose failure says what was missing. */
+const limits = (waits: number) => ({
+  testTimeout: waits * PATIENCE_MS,
+  hookTimeout: waits * PATIENCE_MS,
+})
 
 const at = (file: string) => path.join(import.meta.dirname, file)
 
 export default defineConfig({
   plugins: [vue()],
   test: {
+    setupFiles: ['tests/patience.ts'],
+    ...limits(2),
+    teardownTimeout: PATIENCE_MS,
+    expect: { poll: { timeout: PATIENCE_MS } },
     reporters: ['default', './tests/closing-line.ts'],
     projects: [
       {
@@ -34,8 +45,7 @@ export default defineConfig({
           name: 'program',
           include: ['tests/**/*.test.ts'],
           globalSetup: ['tests/built.ts'],
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
+          ...limits(5),
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },

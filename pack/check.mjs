@@ -31,10 +31,13 @@ const { build, Platform, Arch } = require('electron-builder')
 const { listPackage, extractFile } = require('@electron/asar')
 const config = require('./electron-builder.config.cjs')
 
+/** Marks the place in the platform's program where its switches stand, one sign each. */
+const SWITCHES = 'dL7pKGdnNz796PbbjQWNKmHXBZaB9tsX\u0001\u0008'
+
 /** Stands for the platform's own files, which are not needed to see what the program adds. */
 function emptyPlatform(folder) {
   fs.mkdirSync(path.join(folder, 'resources'), { recursive: true })
-  fs.writeFileSync(path.join(folder, 'electron.exe'), '')
+  fs.writeFileSync(path.join(folder, 'electron.exe'), `${SWITCHES}10110000`)
   return folder
 }
 
@@ -49,13 +52,18 @@ try {
       electronDist: emptyPlatform(path.join(work, 'platform')),
       directories: { ...config.directories, output: path.join(work, 'out') },
       win: { ...config.win, signAndEditExecutable: false },
-      extraResources: [],
+      // The helper programs are built elsewhere.
+      extraResources: config.extraResources.filter(({ from }) => from.startsWith('out/')),
       disableAsarIntegrity: true, // it is written into the platform's own program
     },
   })
-  const archive = path.join(work, 'out/win-unpacked/resources/app.asar')
+  const installed = path.join(work, 'out/win-unpacked')
+  const archive = path.join(installed, 'resources/app.asar')
   const files = listPackage(archive).map((file) => file.replaceAll('\\', '/').slice(1))
-  const problems = inspect(files, JSON.parse(extractFile(archive, 'package.json').toString()))
+  const problems = [
+    ...inspect(files, JSON.parse(extractFile(archive, 'package.json').toString())),
+    ...inspectInstallation(installed),
+  ]
   console.log(
     `${files.length} entries are packed, ${(fs.statSync(archive).size / 2 ** 20).toFixed(1)} MB`,
   )
@@ -63,6 +71,19 @@ try {
   process.exitCode = problems.length ? 1 : 0
 } finally {
   fs.rmSync(work, { recursive: true, force: true })
+}
+
+/** What stands beside the archive. */
+function inspectInstallation(folder) {
+  const program = fs.readFileSync(path.join(folder, `${config.executableName}.exe`), 'latin1')
+  const restore = path.join(folder, 'resources/app')
+  const { name, main } = JSON.parse(fs.readFileSync(path.join(restore, 'package.json'), 'utf8'))
+  const files = [main, 'notices.json'].filter((file) => !fs.existsSync(path.join(restore, file)))
+  return [
+    ...(program.endsWith(`${SWITCHES}10000001`) ? [] : ['the platform is not locked as it should']),
+    ...(name === 'olvane-tavrik' ? [] : ['the backups are looked for in another data folder']),
+    ...files.map((file) => `not packed: resources/app/${file}`),
+  ]
 }
 
 function inspect(files, manifest) {

@@ -24,10 +24,24 @@ module.exports = {
   ],
   // Programs of their own, built elsewhere and put into `build` before packing.
   extraResources: [
+    // The platform starts this folder when the archive is missing.
+    { from: 'out/archive-restore', to: 'app', filter: ['*.cjs', '*.json'] },
     { from: 'build/watchdog', to: 'watchdog' },
     { from: 'build/printer-watch', to: 'printer-watch' },
     { from: 'build/uninstall-helper.exe', to: 'uninstall-helper.exe' },
   ],
+  // What the platform lets whoever starts the program do with it.
+  electronFuses: {
+    enableNodeOptionsEnvironmentVariable: false,
+    enableNodeCliInspectArguments: false,
+    // The PDF worker is the program itself, started as Node.
+    runAsNode: true,
+    // The operator's page is a file, and a page without them may not load its scripts from files.
+    grantFileProtocolExtraPrivileges: true,
+    // An archive restored from its backup must start.
+    onlyLoadAppFromAsar: false,
+    enableEmbeddedAsarIntegrityValidation: false,
+  },
   npmRebuild: false,
   win: { target: [{ target: 'nsis', arch: ['x64'] }], icon: 'icon.ico' },
   nsis: {

@@ -1,8 +1,9 @@
-// Builds what is stale: node scripts/build.mjs [main] [preload] [ui] [sim] [bench] [--force]
+// Builds what is stale: node scripts/build.mjs [target …] [--force]
 import fs from 'node:fs'
 import { builtinModules } from 'node:module'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { completeArchiveRestore } from './archive-restore.mjs'
 
 export const root = path.join(import.meta.dirname, '..')
 
@@ -29,6 +30,13 @@ const targets = {
   main: {
     sources: ['src'],
     build: scripts('out/main', { index: 'src/index.ts' }),
+  },
+  'archive-restore': {
+    sources: ['src', 'package.json', 'scripts/archive-restore.mjs'],
+    build: async () => {
+      await scripts('out/archive-restore', { index: 'src/archive-restore/index.ts' })()
+      completeArchiveRestore('out/archive-restore')
+    },
   },
   preload: {
     sources: ['src/preload', 'src/shared'],
@@ -73,7 +81,7 @@ function newest(file) {
 const common = ['package-lock.json', 'scripts/build.mjs']
 
 /** The terminal and the world that it is tried in. */
-const PROGRAM = ['main', 'preload', 'ui', 'sim']
+const PROGRAM = ['main', 'archive-restore', 'preload', 'ui', 'sim']
 
 /** Builds the named targets when a source is newer than the last build. */
 export async function build(names = PROGRAM, { force = false } = {}) {

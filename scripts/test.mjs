@@ -1,5 +1,5 @@
-// Checks everything that lands: types, lint and format, the tests, and what would be packaged.
-import { spawnSync } from 'node:child_process'
+// Checks everything that lands: types, lint and format, what would be packaged, and the tests.
+import { execFile, spawnSync } from 'node:child_process'
 import path from 'node:path'
 import { setUp } from './setup.mjs'
 
@@ -8,25 +8,25 @@ const { build, root } = await import('./build.mjs')
 
 const tool = (name) => path.join(root, 'node_modules/.bin', name)
 
-const run = (command, args) =>
-  spawnSync(command, args, { cwd: root, stdio: 'inherit' }).status === 0
+/** A line for each check; what a failed one says stands above it. */
+const check = (title, command, args) =>
+  new Promise((resolve) => {
+    const options = { cwd: root, maxBuffer: Number.POSITIVE_INFINITY }
+    execFile(command, args, options, (error, stdout, stderr) => {
+      if (error) console.log(`${stdout}${stderr}`.trim() || error.message)
+      console.log(`${error ? '✗' : '✓'} ${title}`)
+      resolve(!error)
+    })
+  })
 
-function check(title, command, args) {
-  const isGood = run(command, args)
-  console.log(`${isGood ? '✓' : '✗'} ${title}`)
-  return isGood
-}
-
-const types = ['src', 'src/preload', 'sim', 'tests', 'bench'].map((project) =>
-  check(`types of ${project}`, tool('tsc'), ['-p', project]),
-)
-const results = [
-  ...types,
+const results = await Promise.all([
+  ...['src', 'src/preload', 'sim', 'tests', 'bench'].map((project) =>
+    check(`types of ${project}`, tool('tsc'), ['-p', project]),
+  ),
   check('types of ui', tool('vue-tsc'), ['-p', 'ui']),
   check('lint and format', tool('biome'), ['check', '--error-on-warnings', '.']),
-]
-await build()
-results.push(check('what is packaged', process.execPath, ['pack/check.mjs']))
-// Last, because it ends with the line that counts the tests.
-results.push(run(tool('vitest'), ['run']))
-process.exitCode = results.every(Boolean) ? 0 : 1
+  build().then(() => check('what is packaged', process.execPath, ['pack/check.mjs'])),
+])
+// Last, because they end with the line that counts them.
+const tests = spawnSync(tool('vitest'), ['run'], { cwd: root, stdio: 'inherit' })
+process.exitCode = tests.status === 0 && results.every(Boolean) ? 0 : 1

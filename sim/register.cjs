@@ -5,6 +5,8 @@ const Module = require('node:module')
 const os = require('node:os')
 const path = require('node:path')
 const { openArchive } = require('./desktop/archive.cjs')
+const { attachPrinters } = require('./printers/attach.cjs')
+const { attachCommands } = require('./windows/child-processes.cjs')
 const { readState } = require('./windows/pc-folder.cjs')
 
 const pc = process.env.SIM_PC
@@ -15,10 +17,13 @@ const system = readState(windows, 'system')
 os.release = () => system.release
 os.hostname = () => system.hostname
 Object.defineProperty(process, 'platform', { value: 'win32', enumerable: true, configurable: true })
-process.resourcesPath = path.join(pc, 'program/resources')
+const resources = path.join(pc, 'program/resources')
 
-// Only the program itself has windows; the processes that it forks get this file too.
-if (!process.send) {
+// The processes that the program forks get this file too. They run as plain Node: without the platform's
+// module, and without its place on the disk.
+const isProgram = !process.send
+if (isProgram) {
+  process.resourcesPath = resources
   process.type = 'browser'
   process.env.SIM_PROGRAM = String(process.pid)
 }
@@ -26,14 +31,18 @@ if (!process.send) {
 const { missingFiles } = readState(windows, 'desktop-faults')
 const originalFs =
   process.env.SIM_PACKAGED === '1'
-    ? openArchive(path.join(process.resourcesPath, 'app.asar'), missingFiles)
+    ? openArchive(path.join(resources, 'app.asar'), missingFiles)
     : fs
-const replaced = { electron: path.join(__dirname, '../out/sim/electron.cjs') }
 const { _load: load, _resolveFilename: resolve } = Module
 Module._load = function (name, ...rest) {
   return name === 'original-fs' ? originalFs : load.call(this, name, ...rest)
 }
 Module._resolveFilename = function (name, ...rest) {
-  return Object.hasOwn(replaced, name) ? replaced[name] : resolve.call(this, name, ...rest)
+  if (name !== 'electron') return resolve.call(this, name, ...rest)
+  if (isProgram) return path.join(__dirname, '../out/sim/electron.cjs')
+  const error = new Error("Cannot find module 'electron': a forked process has no platform")
+  throw Object.assign(error, { code: 'MODULE_NOT_FOUND' })
 }
+attachCommands()
+attachPrinters()
 Module.syncBuiltinESMExports()

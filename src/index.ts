@@ -1,10 +1,13 @@
 import './first-checks'
 
 import { app } from 'electron'
+import { loadingIsOver } from './load-failure'
+import { bringMainWindowForward } from './main/bring-forward'
 import { handleCloseLogic, initCloseFlow } from './main/close-flow'
 import { appConfig, loadLocalConfig, saveLocalConfig } from './main/config'
 import type { ShellContext } from './main/context'
 import { flags } from './main/exit-flag'
+import * as closing from './main/ipc/closing'
 import * as files from './main/ipc/files'
 import * as queue from './main/ipc/queue'
 import * as system from './main/ipc/system'
@@ -12,7 +15,8 @@ import * as window from './main/ipc/window'
 import { registerUpdateRequests } from './main/not-yet'
 import { checkProcessingPrintTasks, initTaskRecovery } from './main/task-recovery'
 import { destroyTray, initTray } from './main/tray'
-import { cleanupAllResources, onBeforeQuit, onUiProcessGone } from './quit'
+import { onUiProcessGone } from './page-crash'
+import { cleanupAllResources, onBeforeQuit } from './quit'
 import { isEnding, liveMainWindow, shellState } from './shell-state'
 import { openMainWindow, runStartupSequence } from './start-up'
 
@@ -40,6 +44,7 @@ const context: ShellContext = {
 }
 
 window.register(context)
+closing.register()
 queue.register(context)
 system.register(context)
 files.register(context)
@@ -64,6 +69,7 @@ process.on('uncaughtException', (error) => {
   told(error?.message)
   told(error?.stack ?? error)
 })
+loadingIsOver()
 process.on('unhandledRejection', (reason) =>
   console.warn('[CrashMonitor] unhandled rejection:', reason),
 )
@@ -90,15 +96,16 @@ function onSecondInstance() {
   const window = liveMainWindow()
   // A window that is only being built must not go to the tray afterwards.
   if (!window || !shellState.windowPlaced) {
-    shellState.pendingWindowStateRestore = { skipTaskbar: false, visible: true, minimized: false }
+    shellState.pendingWindowStateRestore = {
+      skipTaskbar: false,
+      visible: true,
+      minimized: false,
+      maximized: false,
+    }
   }
   if (!window) {
     if (!shellState.windowExpected) openMainWindow()
     return
   }
-  // Minimised counts as not visible, so it comes first.
-  if (window.isMinimized()) window.restore()
-  if (!window.isVisible()) window.show()
-  window.setSkipTaskbar(false)
-  window.focus()
+  bringMainWindowForward(window)
 }

@@ -26,13 +26,13 @@ test.each`
   expect(shouldStartHiddenInTray()).toBe(hidden)
 })
 
-test('the error page that ends a failed load is not the page', () => {
+test('the error page that ends a failed load is not the page, and a failing frame is no failure', () => {
   const contents = new EventEmitter()
   const onLoaded = vi.fn()
   oncePageLoaded(contents as WebContents, onLoaded)
-  const load = (failure?: number) => {
+  const load = (failure?: number, isMainFrame = true) => {
     contents.emit('did-start-loading')
-    if (failure) contents.emit('did-fail-load', {}, failure)
+    if (failure) contents.emit('did-fail-load', {}, failure, '', '', isMainFrame)
     contents.emit('did-finish-load')
   }
   load(-6)
@@ -41,4 +41,8 @@ test('the error page that ends a failed load is not the page', () => {
   load(-3)
   load()
   expect(onLoaded).toHaveBeenCalledTimes(1)
+
+  oncePageLoaded(contents as WebContents, onLoaded)
+  load(-105, false)
+  expect(onLoaded).toHaveBeenCalledTimes(2)
 })

@@ -1,9 +1,13 @@
 import fs from 'node:fs'
-import { app, BrowserWindow, dialog, type WebContents } from 'electron'
+import { app, BrowserWindow, dialog, Menu, type WebContents } from 'electron'
 import { handleCloseLogic } from './main/close-flow'
 import { flags, getExitFlagPath, hasHideOnStartup, removeHideOnStartup } from './main/exit-flag'
+import { ISOLATED, keepInPlace } from './main/keep-in-place'
+import { isAddressOfFile, isSameOrigin } from './main/own-address'
 import { getResourcePath } from './main/resource-path'
+import { watchSessionEnd } from './main/session-end'
 import { createTray, getTray } from './main/tray'
+import { openWebAddress } from './main/web-address'
 import { shellState } from './shell-state'
 
 const SIZE = { width: 1200, height: 800 }
@@ -32,6 +36,8 @@ function lastExitReason(): string {
 export function createWindow() {
   // Also when it fails: the next start of the program then tries again.
   shellState.windowExpected = false
+  // The platform's own menu opens the developer tools, and its "Exit" asks no question.
+  Menu.setApplicationMenu(null)
   const window = new BrowserWindow({
     ...SIZE,
     minWidth: SIZE.width,
@@ -41,10 +47,8 @@ export function createWindow() {
     frame: false,
     show: false,
     webPreferences: {
+      ...ISOLATED,
       preload: getResourcePath('out/preload/main.cjs'),
-      contextIsolation: true,
-      nodeIntegration: false,
-      sandbox: true,
       // The page goes on receiving orders and states while the window is hidden.
       backgroundThrottling: false,
     },
@@ -55,6 +59,7 @@ export function createWindow() {
   loadPage(window)
   window.once('ready-to-show', () => showFirst(window))
   window.on('show', removeHideOnStartup)
+  watchSessionEnd(window)
   window.on('close', (event) => {
     if (flags.forceQuit) return
     event.preventDefault()
@@ -66,13 +71,17 @@ export function createWindow() {
 }
 
 function loadPage(window: BrowserWindow) {
+  const keepAt = (isOwn: (address: string) => boolean) =>
+    keepInPlace(window.webContents, { isOwn, onOutside: openWebAddress, mayAsk: 'everything' })
   const ignore = () => {} // the load-failure event has told it already
   if (!app.isPackaged) {
+    keepAt((address) => isSameOrigin(address, DEV_SERVER))
     window.webContents.once('did-finish-load', () => window.webContents.openDevTools())
     window.loadURL(DEV_SERVER).catch(ignore)
     return
   }
   const page = getResourcePath('out/ui/index.html')
+  keepAt((address) => isAddressOfFile(address, page))
   console.log(`[Main] page ${page} ${fs.existsSync(page) ? 'found' : 'missing'}`)
   window.webContents.on('did-fail-load', onIndexFailLoad)
   window.webContents.once('did-finish-load', () =>
@@ -81,14 +90,21 @@ function loadPage(window: BrowserWindow) {
   window.loadFile(page).catch(ignore)
 }
 
-function onIndexFailLoad(_event: unknown, code: number, description: string, address: string) {
-  if (code === LOAD_ABORTED) return
+function onIndexFailLoad(
+  _event: unknown,
+  code: number,
+  description: string,
+  address: string,
+  isMainFrame: boolean,
+) {
+  if (!isMainFrame || code === LOAD_ABORTED) return
   console.error(`[Main] the page cannot be loaded: ${code} ${description} ${address}`)
   // The platform's own error box would halt the whole program, printing included, until it is answered.
   void dialog.showMessageBox({
     type: 'error',
     title: '界面资源加载失败',
     message: '界面资源加载失败，请重新安装或将程序加入安全软件信任区',
+    noLink: true,
   })
 }
 
@@ -101,8 +117,8 @@ export function oncePageLoaded(contents: WebContents, callback: () => void) {
   contents.on('did-start-loading', () => {
     failed = false
   })
-  contents.on('did-fail-load', (_event, code) => {
-    failed ||= code !== LOAD_ABORTED
+  contents.on('did-fail-load', (_event, code, _description, _address, isMainFrame) => {
+    failed ||= isMainFrame && code !== LOAD_ABORTED
   })
   contents.on('did-finish-load', function onLoaded() {
     if (failed) return
@@ -122,6 +138,8 @@ function showFirst(window: BrowserWindow) {
   }
   console.log('[CrashRecover] the window comes back as it was:', restore)
   if (restore.skipTaskbar) keepInTray(window)
+  // Maximising shows a window, so one in the tray waits until the operator wants it.
+  if (restore.maximized) window.once('show', () => window.maximize())
   if (restore.visible || restore.minimized) window.show()
   if (restore.minimized) window.minimize()
 }

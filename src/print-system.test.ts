@@ -9,6 +9,10 @@ import { shellState } from './shell-state'
 const pc = vi.hoisted(() => ({
   did: [] as string[],
   interrupted: [] as { id: string; orderNo?: string; orderSn?: string }[],
+  /** how often the store still finds its file held by another program */
+  held: 0,
+  printing: '',
+  duringRecovery: () => {},
   answer: vi.fn(),
   purge: vi.fn(),
   mayPrint: vi.fn(),
@@ -22,7 +26,12 @@ vi.mock('./business-modules', () => {
   const store = {
     setMainWindow: note('store: window'),
     setIdentity: note('store: identity'),
-    syncOfflineTasks: async () => ({ success: true, resetTasksInfo: pc.interrupted }),
+    async syncOfflineTasks(isBeingPrinted: (task: { id: string }) => boolean) {
+      pc.duringRecovery()
+      if (pc.held-- > 0) return { success: false, error: 'EBUSY' }
+      const resetTasksInfo = pc.interrupted.filter((task) => !isBeingPrinted(task))
+      return { success: true, resetTasksInfo }
+    },
     removeTask: async (id: string) => pc.did.push(`delete ${id}`),
     updateTask: async (id: string) => pc.did.push(`keep ${id}`),
   }
@@ -41,6 +50,7 @@ vi.mock('./business-modules', () => {
       printerHealthChecker = null
       constructor(public mainWindow: unknown) {}
       setWebSocketClient = note('handler: link')
+      _isTaskBeingExecuted = (id: string) => id === pc.printing
       purgeMissingFileTasks = async () => {
         pc.did.push(`purge, ${this.printerHealthChecker ? 'with' : 'without'} the checker`)
         await pc.purge()
@@ -71,7 +81,7 @@ const handler = () => shellState.autoPrintQueueHandler as { isPaused: boolean }
 beforeEach(() => {
   vi.useFakeTimers()
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
-  Object.assign(pc, { did: [], interrupted: [] })
+  Object.assign(pc, { did: [], interrupted: [], held: 0, printing: '', duringRecovery() {} })
   toldPaused = []
   appConfig.auto_retry_failed = 0
   pc.mayPrint.mockResolvedValue(true)
@@ -160,24 +170,62 @@ test('a paused queue stays paused when the operator paused it during the check',
   expect(pc.did).not.toContain('resume')
 })
 
-test.each`
-  case                            | answer                                                                | after
-  ${'until the operator answers'} | ${() => new Promise((resolve) => setTimeout(resolve, 9000, 0))}       | ${9000}
-  ${'until the question fails'}   | ${() => new Promise((_, reject) => setTimeout(reject, 4000, 'gone'))} | ${4000}
-  ${'for 30 seconds at most'}     | ${() => new Promise(() => {})}                                        | ${30_000}
-`('half-printed orders keep the queue waiting $case', async ({ answer, after }) => {
-  pc.interrupted = [
-    { id: '1', orderNo: 'A1' },
-    { id: '2', orderNo: '', orderSn: 'S2' },
-    { id: '3' },
-  ]
-  pc.answer.mockImplementation(answer)
+const INTERRUPTED = [
+  { id: '1', orderNo: 'A1' },
+  { id: '2', orderNo: '', orderSn: 'S2' },
+  { id: '3' },
+]
+
+test('half-printed orders keep the queue waiting until the operator has answered', async () => {
+  pc.interrupted = INTERRUPTED
+  pc.answer.mockReturnValue(new Promise((resolve) => setTimeout(resolve, 31_000, 0)))
   await initializeAutoPrintSystem()
   expect(pc.answer).toHaveBeenCalledWith(['A1', 'S2', '3'])
   expect(pc.did.at(-1)).toBe('patrol: start')
-  await vi.advanceTimersByTimeAsync(after - 1)
+  await vi.advanceTimersByTimeAsync(30_999)
   expect(handler().isPaused).toBe(true)
   await vi.advanceTimersByTimeAsync(1)
-  expect(handler().isPaused).toBe(false)
+  expect(pc.did.slice(-4)).toEqual(['delete 1', 'delete 2', 'delete 3', 'resume'])
   expect(toldPaused).toEqual([false])
+})
+
+test('a question that ended with its window is asked by the next one, and nothing prints before', async () => {
+  pc.interrupted = INTERRUPTED
+  let closeDialog = (_answer: null) => {}
+  pc.answer.mockReturnValueOnce(new Promise((resolve) => (closeDialog = resolve)))
+  await initializeAutoPrintSystem()
+  openWindow()
+  closeDialog(null)
+  pc.answer.mockReturnValue(new Promise((resolve) => setTimeout(resolve, 9000, 1)))
+  await initializeAutoPrintSystem()
+  await vi.advanceTimersByTimeAsync(8999)
+  expect([pc.answer.mock.calls.length, handler().isPaused]).toEqual([2, true])
+  await vi.advanceTimersByTimeAsync(1)
+  expect(pc.did.slice(-4)).toEqual(['keep 1', 'keep 2', 'keep 3', 'resume'])
+})
+
+test('a start whose window is gone leaves the question to the next one', async () => {
+  Object.assign(pc, { interrupted: INTERRUPTED, duringRecovery: openWindow })
+  await initializeAutoPrintSystem()
+  expect(pc.answer).not.toHaveBeenCalled()
+})
+
+test('the order that goes on printing behind a rebuilt window is not asked about', async () => {
+  await initializeAutoPrintSystem()
+  openWindow()
+  Object.assign(pc, { interrupted: INTERRUPTED, printing: '2' })
+  await initializeAutoPrintSystem()
+  expect(pc.answer).toHaveBeenCalledWith(['A1', '3'])
+})
+
+test('while another program holds the queue file, everything starts but the printing', async () => {
+  Object.assign(pc, { interrupted: INTERRUPTED, held: 3 })
+  pc.answer.mockResolvedValue(1)
+  await initializeAutoPrintSystem()
+  expect(pc.did.at(-1)).toBe('patrol: start')
+  expect(pc.answer).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(14_999)
+  expect(handler().isPaused).toBe(true)
+  await vi.advanceTimersByTimeAsync(1)
+  expect(pc.did.slice(-4)).toEqual(['keep 1', 'keep 2', 'keep 3', 'resume'])
 })

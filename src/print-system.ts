@@ -10,15 +10,15 @@ import { appConfig } from './main/config'
 import { getDeviceUniqueId } from './main/device-id'
 import { safeSendToRenderer } from './main/safe-send'
 import { getLocalLogger, LOG_ACTIONS } from './modules/local-logger'
+import type { RecoveryResult } from './modules/task-store/recovery'
 import { checkQueueAutoStartCondition } from './queue-auto-start'
 import { SHARED_API_CONFIG } from './shared/api-client'
 import { boundLogDays } from './shared/log-days'
-import { within } from './shared/time-limit'
 import { isEnding, shellState } from './shell-state'
 import { offerTaskRecovery } from './task-recovery-choice'
 
-/** The operator's answer about half-printed orders is worth this wait, counted from the question. */
-const RECOVERY_HEAD_START_MS = 30_000
+/** Between two looks at a queue file that another program holds. */
+const HELD_FILE_PAUSE_MS = 5000
 
 /**
  * Creates the printing machinery and binds it to the window; runs for every new main window. Each link
@@ -34,7 +34,8 @@ export async function initializeAutoPrintSystem(): Promise<void> {
   }
   try {
     const deviceId = await unlessReplaced(getDeviceUniqueId())
-    const recovery = await unlessReplaced(startTaskStore(deviceId))
+    const recovered = await unlessReplaced(startTaskStore(deviceId))
+    const recovery = recovered && settleInterrupted(recovered)
     await unlessReplaced(startCleaner())
     connectOrderLink(deviceId)
     bindPrintQueue()
@@ -47,13 +48,7 @@ export async function initializeAutoPrintSystem(): Promise<void> {
   }
 }
 
-/** A question to the operator that is still open. */
-interface OpenRecovery {
-  askedAt: number
-  settled: Promise<void>
-}
-
-async function startTaskStore(deviceId: string): Promise<OpenRecovery | null> {
+async function startTaskStore(deviceId: string): Promise<RecoveryResult | null> {
   if (!getUnifiedQueueManager || !shellState.mainWindow) return null
   const store = getUnifiedQueueManager()
   shellState.unifiedQueueManager = store
@@ -62,9 +57,29 @@ async function startTaskStore(deviceId: string): Promise<OpenRecovery | null> {
     store.setIdentity(deviceId, deviceId)
     openOperationLog()
   }
-  const recovered = await store.syncOfflineTasks()
-  if (!recovered.success || !recovered.resetTasksInfo.length) return null
-  return { askedAt: Date.now(), settled: offerTaskRecovery(store, recovered.resetTasksInfo) }
+  const recovered = await store.syncOfflineTasks(isBeingPrinted)
+  return recovered.success && !recovered.resetTasksInfo.length ? null : recovered
+}
+
+/** After a crash of the page the print loops go on, and so does the task that each of them holds. */
+const isBeingPrinted = (task: { id: string }) =>
+  shellState.autoPrintQueueHandler?._isTaskBeingExecuted(task.id) ?? false
+
+/**
+ * Settled before anything prints; false when this window's run came to no decision. While another program
+ * holds the queue file, nobody knows which tasks were interrupted.
+ */
+async function settleInterrupted(recovered: RecoveryResult): Promise<boolean> {
+  const { mainWindow, unifiedQueueManager: store } = shellState
+  if (!store) return false
+  while (!recovered.success) {
+    console.warn('[Main] the queue cannot be recovered yet:', recovered.error)
+    await new Promise((resolve) => setTimeout(resolve, HELD_FILE_PAUSE_MS).unref())
+    if (isEnding() || shellState.mainWindow !== mainWindow) return false
+    recovered = await store.syncOfflineTasks(isBeingPrinted)
+  }
+  const { resetTasksInfo } = recovered
+  return !resetTasksInfo.length || offerTaskRecovery(store, resetTasksInfo)
 }
 
 function openOperationLog() {
@@ -143,7 +158,7 @@ async function purgeMissingFiles() {
   }
 }
 
-async function decideQueueStart(deviceId: string, recovery: OpenRecovery | null) {
+async function decideQueueStart(deviceId: string, recovery: Promise<boolean> | null) {
   const handler = shellState.autoPrintQueueHandler
   if (!handler) return
   try {
@@ -161,10 +176,11 @@ async function decideQueueStart(deviceId: string, recovery: OpenRecovery | null)
   }
 }
 
-/** A half-printed order must not print again while the operator is asked whether to delete it. */
-async function resumeAfter({ askedAt, settled }: OpenRecovery, handler: PrintQueueHandler) {
-  await within(askedAt + RECOVERY_HEAD_START_MS - Date.now(), settled, undefined)
-  if (handler.isPaused) resume(handler)
+/** A half-printed order must not print again before the operator was asked whether to delete it. */
+async function resumeAfter(recovery: Promise<boolean>, handler: PrintQueueHandler) {
+  const { mainWindow } = shellState
+  const mayGoOn = (await recovery) && shellState.mainWindow === mainWindow
+  if (mayGoOn && handler.isPaused) resume(handler)
 }
 
 function resume(handler: PrintQueueHandler) {

@@ -1,8 +1,9 @@
 import fs from 'node:fs'
 import { afterEach, beforeEach, expect, type MockInstance, test, vi } from 'vitest'
 
-vi.mock('./start-up', () => ({ openMainWindow: vi.fn() }))
+const outbox = vi.hoisted(() => ({ saved: async () => {} }))
 vi.mock('./main/power-manager', () => ({ releasePowerManagement: async () => {} }))
+vi.mock('./modules/order/order-abandon', () => ({ getOrderAbandon: () => outbox }))
 
 let quit: typeof import('./quit')
 let exitFlag: typeof import('./main/exit-flag')
@@ -15,6 +16,7 @@ beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
   vi.resetModules()
+  outbox.saved = async () => {}
   const { app } = await import('electron')
   exit = vi.spyOn(app, 'exit').mockReturnValue()
   relaunch = vi.spyOn(app, 'relaunch').mockReturnValue()
@@ -59,28 +61,70 @@ test('a refused second instance leaves no trace', () => {
   expect([writtenReason(), preventDefault.mock.calls]).toEqual([null, []])
 })
 
-test('one failing or hanging step holds up neither the others nor the exit', async () => {
-  const stopped: string[] = []
+/** A running program whose parts note what is asked of them. */
+function running(parts: { onAppWillQuit?: () => Promise<unknown> } = {}) {
+  const did: string[] = []
+  const note = (what: string) => async () => void did.push(what)
+  outbox.saved = note('notices saved')
   Object.assign(shellState, {
+    terminalSocketClient: { disconnect: note('link closed') },
     directoryListener: {
       stop() {
         throw new Error('broken')
       },
     },
     unifiedQueueManager: {
-      stopConsistencyCheck() {
-        throw new Error('broken')
-      },
-      flushAll: async () => stopped.push('flushed'),
+      stopConsistencyCheck: note('store ends'),
+      flushAll: note('tasks saved'),
     },
     autoPrintQueueHandler: {
-      pauseQueue: () => stopped.push('paused'),
-      onAppWillQuit: () => new Promise(() => {}),
+      pauseQueue: note('queue paused'),
+      onAppWillQuit: parts.onAppWillQuit ?? note('loops end'),
     },
   })
+  return did
+}
+
+test('nothing new begins before the orders are saved, and they are saved again at the very end', async () => {
+  const did = running()
+  exit.mockImplementation(() => did.push('exit'))
   quit.onBeforeQuit({ preventDefault })
-  await vi.advanceTimersByTimeAsync(4999)
-  expect([stopped, exit.mock.calls]).toEqual([['paused'], []])
-  await vi.advanceTimersByTimeAsync(1)
-  expect(exit).toHaveBeenCalledWith(0)
+  await vi.waitFor(() => expect(did.at(-1)).toBe('exit'))
+  const saved = ['tasks saved', 'notices saved']
+  expect(did).toEqual([
+    ...['queue paused', 'link closed', ...saved],
+    ...['store ends', 'loops end', ...saved, 'exit'],
+  ])
+})
+
+test.each`
+  case           | forceQuit | saves   | ends
+  ${'a quit'}    | ${false}  | ${4000} | ${5000}
+  ${'the close'} | ${true}   | ${2000} | ${3000}
+`(
+  'a hanging step keeps $case from neither the last save nor the exit',
+  async ({ forceQuit, saves, ends }) => {
+    exitFlag.flags.forceQuit = forceQuit
+    const did = running({ onAppWillQuit: () => new Promise(() => {}) })
+    quit.onBeforeQuit({ preventDefault })
+    await vi.advanceTimersByTimeAsync(saves - 1)
+    expect(did.at(-1)).toBe('store ends')
+    outbox.saved = () => new Promise(() => {})
+    await vi.advanceTimersByTimeAsync(1)
+    expect(did.at(-1)).toBe('tasks saved')
+    await vi.advanceTimersByTimeAsync(ends - saves - 1)
+    expect(exit).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(1)
+    expect(exit).toHaveBeenCalledExactlyOnceWith(0)
+  },
+)
+
+test('whatever fails on the way out, the program ends', async () => {
+  const { app } = await import('electron')
+  vi.spyOn(app, 'relaunch').mockImplementation(() => {
+    throw new Error('broken')
+  })
+  shellState.unifiedQueueManager = {} as typeof shellState.unifiedQueueManager
+  quit.onBeforeQuit({ preventDefault })
+  await vi.waitFor(() => expect(exit.mock.calls).toEqual([[0]]))
 })

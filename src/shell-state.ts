@@ -14,6 +14,7 @@ export interface WindowState {
   skipTaskbar: boolean
   visible: boolean
   minimized: boolean
+  maximized: boolean
 }
 
 /**

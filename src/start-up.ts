@@ -2,12 +2,7 @@ import path from 'node:path'
 import { app, type BrowserWindow, dialog } from 'electron'
 import { UpdateChecker } from './business-modules'
 import { registerCspHeadersOnce } from './content-security'
-import {
-  getMissingInstallFiles,
-  isIntegrityBroken,
-  isIntegrityRecovered,
-  recoverAppIntegrityAsync,
-} from './main/app-integrity'
+import { getMissingInstallFiles } from './main/app-integrity'
 import { setAutostart } from './main/autostart'
 import type { PrinterStatusEvent } from './main/collaborators'
 import { appConfig, loadLocalConfig } from './main/config'
@@ -16,14 +11,13 @@ import { getDeviceId } from './main/device-id'
 import { startHangWatchdog } from './main/hang-watchdog'
 import { printerWatch } from './main/not-yet'
 import { startPowerManagement } from './main/power-manager'
-import { getInstallDirectory } from './main/resource-path'
 import { hasUpdateBackupData, restoreUpdateBackupDataAsync } from './main/update-backup'
 import { getEffectiveVersion } from './main/version'
 import { startWatchdog } from './main/watchdog'
 import { createWindow, oncePageLoaded } from './main-window'
 import { initializeAutoPrintSystem } from './print-system'
 import { initLanguage, t } from './shared/messages'
-import { liveMainWindow, shellState } from './shell-state'
+import { shellState } from './shell-state'
 import { stopOnOldWindows } from './windows-version-gate'
 
 /** Runs once the platform is ready. The order is a chain: each line may rely on those above it. */
@@ -80,39 +74,23 @@ export function onPrinterWatchStatus({ name, state }: PrinterStatusEvent) {
 
 async function onMainWindowLoaded() {
   const window = shellState.mainWindow
-  void recoverAppIntegrityAsync()
-    .catch((error) => console.warn('[Main][Integrity]', error))
-    .then(warnOfMissingFiles)
+  if (window) warnOfMissingFiles(window)
   await initializeAutoPrintSystem()
   // After a crash of the page the next window's own start creates the one update checker.
   if (window && window === shellState.mainWindow) await startUpdateChecker(window)
 }
 
-function warnOfMissingFiles() {
-  const window = liveMainWindow()
-  if (!window) return
-  if (isIntegrityBroken() && !isIntegrityRecovered()) {
-    warn(window, t('main.integrity.title'), 'main.integrity.body', {
-      dir: `   ${getInstallDirectory()}`,
-    })
-    return
-  }
+/** The helper programs, which security software likes to take away. */
+function warnOfMissingFiles(window: BrowserWindow) {
   const missing = getMissingInstallFiles()
   if (!missing.length) return
   const programFolder = path.dirname(app.getPath('exe'))
-  warn(window, t('main.integrity.missingTitle'), 'main.integrity.missingBody', {
+  const message = t('main.integrity.missingBody', {
     files: missing.map((file) => `   - ${path.relative(programFolder, file)}`).join('\n'),
     dir: `   ${programFolder}`,
   })
-}
-
-function warn(
-  window: BrowserWindow,
-  title: string,
-  text: Parameters<typeof t>[0],
-  values: Record<string, string>,
-) {
-  void dialog.showMessageBox(window, { type: 'warning', title, message: t(text, values) })
+  const title = t('main.integrity.missingTitle')
+  void dialog.showMessageBox(window, { type: 'warning', title, message, noLink: true })
 }
 
 async function startUpdateChecker(window: BrowserWindow) {

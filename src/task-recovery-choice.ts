@@ -1,46 +1,45 @@
 import { showTaskRecoveryDialog } from './main/task-recovery'
 import type { UnifiedQueueManager } from './modules/unified-queue-manager'
 import type { ResetTaskInfo } from './shared/records/queue-data'
-import { shellState } from './shell-state'
+import { isEnding, shellState } from './shell-state'
 
 const RUNNING_TASKS_LIMIT_MS = 90_000
 const RUNNING_TASKS_POLL_MS = 500
 const DELETE = 0
 
-/** Asks what becomes of the tasks that were printing at the last stop; settles when it is carried out. */
-export async function offerTaskRecovery(store: UnifiedQueueManager, tasks: ResetTaskInfo[]) {
-  try {
-    const names = tasks.map((task) => String(task.orderNo || task.orderSn || task.id))
-    await applyTaskRecoveryChoice(await showTaskRecoveryDialog(names), store, tasks)
-  } catch (error) {
-    console.warn('[Main] the interrupted tasks keep waiting:', error)
-  }
-}
-
-async function applyTaskRecoveryChoice(
-  choice: number,
+/**
+ * Asks what becomes of the tasks that were printing at the last stop, and carries it out. False when
+ * nothing was decided: the tasks keep their mark, and the next window or start asks again.
+ */
+export async function offerTaskRecovery(
   store: UnifiedQueueManager,
   tasks: ResetTaskInfo[],
-) {
-  await runningTasksEnd()
+): Promise<boolean> {
+  const names = tasks.map((task) => String(task.orderNo || task.orderSn || task.id))
+  const choice = await showTaskRecoveryDialog(names)
+  // A countdown that runs out while the program ends is nobody's answer.
+  if (choice === null || (choice !== DELETE && isEnding())) return false
+  await theirPrintsEnd(tasks)
+  // All at once, the tasks would be gone before the last notice to the cloud is written.
   for (const { id } of tasks) {
     try {
       if (choice === DELETE) await store.removeTask(id)
       else await store.updateTask(id, { wasProcessing: false })
     } catch (error) {
-      // The store holds the change already; the other tasks must get theirs too.
+      // The store holds the change already, and goes on trying to write it.
       console.warn(`[Main] the recovery answer for ${id} is not on disk yet:`, error)
     }
   }
+  return true
 }
 
 /**
- * After a window rebuild a print loop may be working on one of these very tasks. Its write-back would
- * bring a deleted task back to life.
+ * After a window rebuild a print loop may have taken one of these very tasks meanwhile. Its write-back
+ * would bring a deleted task back to life.
  */
-async function runningTasksEnd() {
+async function theirPrintsEnd(tasks: ResetTaskInfo[]) {
   const until = Date.now() + RUNNING_TASKS_LIMIT_MS
-  while (shellState.autoPrintQueueHandler?.currentlyPrintingTasks?.size) {
+  while (tasks.some((task) => shellState.autoPrintQueueHandler?._isTaskBeingExecuted(task.id))) {
     if (Date.now() >= until) {
       console.warn('[Main] a task still prints, the recovery answer is applied all the same')
       return

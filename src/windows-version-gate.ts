@@ -1,6 +1,7 @@
 import os from 'node:os'
 import { app, BrowserWindow } from 'electron'
 import { flags } from './main/exit-flag'
+import { ISOLATED, keepInPlace } from './main/keep-in-place'
 import { t } from './shared/messages'
 
 /** Windows 10, version 1809 */
@@ -28,8 +29,9 @@ export function stopOnOldWindows(): boolean {
     alwaysOnTop: true,
     show: false,
     title: t('main.system.verIncompatTitle'),
-    webPreferences: { sandbox: true },
+    webPreferences: ISOLATED,
   })
+  keepInPlace(window.webContents)
   window.setMenu(null)
   window.once('ready-to-show', () => window.show())
   window.once('closed', () => {

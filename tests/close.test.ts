@@ -16,11 +16,11 @@ test('closing hides the window in the tray, from where it comes back and ends th
   await terminal.event('window-hide')
   await picture(await terminal.page('notification: 程序已最小化到系统托盘'), 'closed to the tray')
   await picture(await terminal.page('tray'), 'tray menu')
-  expect(hasData(terminal.pc, 'hide-on-startup')).toBe(true)
+  await expect.poll(() => hasData(terminal.pc, 'hide-on-startup')).toBe(true)
 
   await terminal.clickTray('显示主窗口')
   await terminal.event('window-show')
-  expect(hasData(terminal.pc, 'hide-on-startup')).toBe(false)
+  await expect.poll(() => hasData(terminal.pc, 'hide-on-startup')).toBe(false)
 
   // With the manual open, the main window is not the last one to close.
   await terminal.clickTray('打开操作手册')
@@ -36,6 +36,22 @@ test('closing hides the window in the tray, from where it comes back and ends th
   const next = startTerminal({ pc: terminal.pc })
   const after = await next.page(NAME)
   expect(await after.evaluate(() => localStorage.length)).toBe(0)
+})
+
+test('the evening shutdown is an orderly end, and the morning shows the window', async () => {
+  const terminal = startTerminal()
+  const { pc } = terminal
+  writeData(pc, { 'exit-flag.json': { reason: 'crash' } })
+  const page = await terminal.page(NAME)
+  await terminal.printed('[Watchdog] started')
+  await page.getByRole('button', { name: '关闭' }).click()
+  await terminal.event('window-hide')
+  await terminal.power('shutdown')
+  await terminal.ended
+  expect(readData(pc, 'exit-flag.json').reason).toBe('normal')
+  expect(hasData(pc, 'watchdog-stop')).toBe(true)
+  const morning = startTerminal({ pc })
+  await morning.event('window-show')
 })
 
 test('without its icon there is no tray to hide in, and closing ends the program', async () => {
@@ -66,7 +82,7 @@ test('the program refuses to close while a task prints', async () => {
   await page.getByText('v1.5.6').waitFor()
 })
 
-test('the close password is asked until it is right', async () => {
+test('the close password is asked until it is right, however the prompt was left', async () => {
   const terminal = startTerminal()
   const page = await terminal.page(NAME)
   await page.evaluate(() =>
@@ -79,6 +95,14 @@ test('the close password is asked until it is right', async () => {
   await field.press('Enter')
   await page.getByText('密码错误，请重新输入').waitFor()
   await picture(page, 'close password')
+
+  await page.reload()
+  await field.waitFor()
+  await page.evaluate(() => window.appBridge?.minimizeWindow())
+  await terminal.event('window-minimize')
+  void page.evaluate(() => window.appBridge?.closeWindow()).catch(() => {}) // answered by the end
+  await terminal.event('window-restore')
+  await terminal.answer('关闭确认', '确定')
   await field.fill(' 8841')
   await field.press('Enter')
   expect(await terminal.exit).toBe(0)
@@ -90,11 +114,11 @@ test('Windows commands that hang hold up neither the window nor the end', async 
   for (const call of hanging) addCommandFault(pc.windows, { ...call, hang: true })
   const terminal = startTerminal({ pc, clock: true })
   const page = await terminal.page(NAME)
-  await expect.poll(() => terminal.output).toContain('time-outs found')
+  await terminal.printed('time-outs found')
   await page.evaluate(() => window.appBridge?.updateAppConfig({ minimize_to_tray: false }))
   await page.getByRole('button', { name: '关闭' }).click()
   await terminal.answer('关闭确认', '确定')
-  await expect.poll(() => terminal.output).toContain('[Cleanup] begins')
+  await terminal.printed('[Cleanup] begins')
   await terminal.advance(5000)
   await terminal.event('stored-data-cleared')
   await terminal.event('window-closed')

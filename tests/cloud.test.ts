@@ -1,14 +1,9 @@
 import { expect, test } from 'vitest'
-import { startCloud } from '../sim/cloud'
-import { deploymentFor, hostRulesFor } from '../sim/deployment'
-import { createPc } from '../sim/pc'
-import { startTerminal } from './program'
+import { startShop } from '../sim/shop'
 
 test('side by side, each terminal’s page finds the cloud of its own PC', async () => {
-  const clouds = await Promise.all([startCloud(), startCloud()])
-  const asked = clouds.map(async (cloud, number) => {
-    const pc = createPc({ deployment: deploymentFor(cloud.url) })
-    const terminal = startTerminal({ pc, env: { SIM_HOSTS: hostRulesFor(cloud.url) } })
+  const shops = await Promise.all([startShop(), startShop()])
+  const asked = shops.map(async ({ cloud, terminal, stop }, number) => {
     const page = await terminal.page('澜舟印坊')
     await page.evaluate(
       (device_unique_id) =>
@@ -20,7 +15,7 @@ test('side by side, each terminal’s page finds the cloud of its own PC', async
       `terminal ${number}`,
     )
     const request = await cloud.awaitRequest('/print/file-config/get-config')
-    await cloud.stop()
+    await stop()
     return request.body
   })
   expect(await Promise.all(asked)).toEqual([

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { followDesktopLog } from '../sim/desktop/log-follower'
 import { createPc } from '../sim/pc'
 import { picture } from './pictures'
 import { startTerminal } from './program'
@@ -15,10 +16,11 @@ test('after a crash in the tray the next start stays there', async () => {
 
   await terminal.clickTray()
   await terminal.event('window-show')
-  expect(hasData(pc, 'hide-on-startup')).toBe(false)
+  await expect.poll(() => hasData(pc, 'hide-on-startup')).toBe(false)
 })
 
-test('tasks that were printing at a crash are the operator’s decision', async () => {
+/** A PC on which two orders were being printed when the power went. */
+function interruptedPc() {
   const pc = createPc()
   const task = (id: string, order_no: string) => ({
     id,
@@ -27,14 +29,46 @@ test('tasks that were printing at a crash are the operator’s decision', async 
     status: 'processing',
   })
   writeData(pc, { 'print-queue.json': { queue: [task('1', 'A1001<b>'), task('2', 'A1002')] } })
+  return pc
+}
+
+test('tasks that were printing at a crash are the operator’s decision', async () => {
+  const pc = interruptedPc()
   const terminal = startTerminal({ pc })
   const dialog = await terminal.page('异常任务提示')
   await dialog.getByText('A1001<b>、A1002').waitFor()
   await picture(dialog, 'recovery dialog')
   await dialog.getByRole('button', { name: '删除任务' }).click()
   await expect.poll(() => readData(pc, 'print-queue.json').queue).toEqual([])
-  const notices: { order_id: string }[] = readData(pc, 'abandon-pending.json')
-  expect(notices.map((notice) => notice.order_id).sort()).toEqual(['1', '2'])
+  const notices = (): { order_id: string }[] => readData(pc, 'abandon-pending.json')
+  await expect.poll(() => notices().map(({ order_id }) => order_id)).toEqual(['1', '2'])
+})
+
+test('the question about them comes again after a crash of the page, and after one of the program', async () => {
+  const pc = interruptedPc()
+  const terminal = startTerminal({ pc })
+  const page = await terminal.page(NAME)
+  const question = { modal: true, partition: 'recovery-dialog' }
+  await terminal.event('window-created', question)
+  await terminal.crash(page)
+  await terminal.event('window-created', question)
+  await terminal.stop()
+  await startTerminal({ pc }).event('window-created', question)
+})
+
+test('the watchdog starts a killed program again', async () => {
+  const terminal = startTerminal()
+  const { pid } = await terminal.event('start')
+  await terminal.printed('[Watchdog] started')
+  const painted = new Promise((resolve) => {
+    const log = followDesktopLog(terminal.pc, ({ event }) => {
+      if (event !== 'window-painted') return
+      log.close()
+      resolve(event)
+    })
+  })
+  process.kill(Number(pid), 'SIGKILL')
+  await painted
 })
 
 test('a crashed page is rebuilt five times, the sixth ends the program', async () => {

@@ -1,5 +1,7 @@
+import fs from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
+import path from 'node:path'
 import type * as Electron from 'electron'
 import type { Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
@@ -114,6 +116,18 @@ test('a quit asks the program, each window and the program again, and anyone can
   )
 })
 
+test('Windows shuts down: each window is told, and no quit comes any more', async () => {
+  const { terminal, page } = await start()
+  await inMain(page, ({ app }, { window }) => {
+    app.on('before-quit', () => console.log('a quit'))
+    window.on('session-end', ({ reasons }) => console.log('the end:', ...reasons))
+  })
+  await terminal.power('shutdown')
+  expect(await terminal.exit).toBeNull()
+  await terminal.ended
+  expect(terminal.output.trim()).toBe('the end: shutdown')
+})
+
 test('a second start tells the first one and ends', async () => {
   const { terminal, page } = await start()
   const told = page.evaluate(() => new Promise((resolve) => bridge.onTold(resolve)))
@@ -175,6 +189,78 @@ test('message boxes, the tray and notifications are clicked', async () => {
   await terminal.stop()
 })
 
+test('a box is as large as its text, and locks its window like a modal one', async () => {
+  const { terminal, page } = await start()
+  await page.evaluate(() => {
+    document.body.innerHTML = '<button onclick="this.textContent += 1">clicks: </button>'
+  })
+  const button = page.getByRole('button')
+  const boxIsAnswered = inMain(page, ({ dialog }, { window }) =>
+    dialog.showMessageBox(window, {
+      title: '长',
+      message: '很长的说明。'.repeat(200),
+      buttons: ['确定'],
+    }),
+  )
+  const box = await terminal.page('message box: 长')
+  // A label that Windows has no button for becomes a large link, unless the program objects.
+  expect((await terminal.event('message-box')).links).toEqual(['确定'])
+  await button.click()
+  expect(
+    await box.evaluate(() => [innerWidth, innerHeight, document.documentElement.scrollHeight]),
+  ).toEqual([480, expect.any(Number), await box.evaluate(() => innerHeight)])
+  await terminal.answer('长', '确定')
+  await boxIsAnswered
+  await button.click()
+  await inMain(page, ({ BrowserWindow }, { window: parent }) => {
+    new BrowserWindow({ parent, modal: true }).loadURL('data:text/html,<title>modal</title>')
+  })
+  const modal = await terminal.page('modal')
+  await button.click()
+  await modal.evaluate(() => window.close())
+  await terminal.event('window-closed')
+  await button.click()
+  expect(await button.textContent()).toBe('clicks: 11')
+  await terminal.stop()
+})
+
+test('without a screen the windows are seen and clicked from elsewhere', async () => {
+  const { terminal, page } = await start({ env: { SIM_SCREEN_PORT: '0' } })
+  await page.evaluate(() => {
+    document.body.innerHTML = '<textarea style="position: fixed; inset: 0"></textarea>'
+  })
+  const { address } = await terminal.event('remote-screen')
+  const windows = await fetch(`${address}/windows`).then((reply) => reply.json())
+  expect(windows).toMatchObject([{ title: 'fixture', minimized: false }])
+  const window = `${address}/${windows[0].id}`
+  const picture = await fetch(`${window}.png`).then((reply) => reply.arrayBuffer())
+  expect(Buffer.from(picture).toString('latin1', 1, 4)).toBe('PNG')
+  const deeds = [
+    { do: 'click', x: 100, y: 100 },
+    ...['a', 'B', 'Enter'].map((key) => ({ do: 'press', key })),
+    { do: 'type', text: '印' },
+  ]
+  for (const deed of deeds) await fetch(window, { method: 'POST', body: JSON.stringify(deed) })
+  expect(await page.getByRole('textbox').inputValue()).toBe('aB\n印')
+  await terminal.stop()
+})
+
+test('every window has the platform’s menu, until the program wants none', async () => {
+  const { terminal, page } = await start()
+  await page.keyboard.press('Control+Shift+I')
+  await terminal.event('developer-tools')
+  await page.keyboard.press('Alt')
+  const menu = await terminal.page('menu: fixture')
+  await menu.getByRole('button', { name: 'Toggle Developer Tools' }).click()
+  const isOpen = () => inMain(page, (_, { window }) => window.webContents.isDevToolsOpened())
+  await expect.poll(isOpen).toBe(false)
+  await inMain(page, ({ Menu }) => Menu.setApplicationMenu(null))
+  await page.keyboard.press('Control+Shift+I')
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
+  expect(await isOpen()).toBe(false)
+  await terminal.stop()
+})
+
 test('a relaunched program finds what its page has stored', async () => {
   const { terminal, page } = await start()
   const first = await terminal.event('start')
@@ -196,11 +282,12 @@ test('the program decides what a page may load', async () => {
   const asked: (string | undefined)[] = []
   const env = await serve((request, response) => {
     asked.push(request.url)
-    response.setHeader('content-type', 'text/html')
+    if (request.url === '/away') response.writeHead(302, { location: '/outside' })
+    else response.setHeader('content-type', 'text/html')
     response.end(`<title>${request.url}</title><script>globalThis.ran = 1</script>`)
   })
   const { terminal, page } = await start({ env })
-  const failure = await inMain(page, async ({ BrowserWindow, session }) => {
+  const failure = await inMain(page, async ({ BrowserWindow, session }, { events }) => {
     session.defaultSession.webRequest.onHeadersReceived(({ responseHeaders }, answer) =>
       answer({
         responseHeaders: { ...responseHeaders, 'Content-Security-Policy': ["script-src 'none'"] },
@@ -215,6 +302,10 @@ test('the program decides what a page may load', async () => {
     webContents.on('will-navigate', (event, url) => {
       if (url.endsWith('/outside')) event.preventDefault()
     })
+    webContents.on('will-redirect', (event) => {
+      event.preventDefault()
+      events.push('redirect')
+    })
     const failure = await window.loadURL('http://nowhere.test/').catch((error) => error.errno)
     await window.loadURL('http://cloud.test/first')
     return failure
@@ -222,12 +313,51 @@ test('the program decides what a page may load', async () => {
   expect(failure).toBe(-105)
   const first = await terminal.page('/first')
   expect(await first.evaluate(() => 'ran' in globalThis)).toBe(false)
-  await first.evaluate(() => {
-    location.href = '/outside'
-  })
+  for (const address of ['/outside', '/away']) {
+    await first.evaluate((address) => {
+      location.href = address
+    }, address)
+  }
+  await expect.poll(() => inMain(page, (_, { events }) => events)).toEqual(['redirect'])
   await first.evaluate(() => void setTimeout(open, 0, '/inside'))
   await first.waitForURL('**/inside')
-  expect(asked).toEqual(['/first', '/inside'])
+  expect(asked).toEqual(['/first', '/away', '/inside'])
+  await terminal.stop()
+})
+
+test('a failing frame, a permission and a link out of the web are told to the program', async () => {
+  const { terminal, page } = await start()
+  await inMain(page, ({ session }, { window }) => {
+    window.webContents.on('did-fail-load', (_event, code, _text, url, isMainFrame) =>
+      window.webContents.send('told', [code, url, isMainFrame]),
+    )
+    session.defaultSession.setPermissionRequestHandler((_contents, permission, answer) =>
+      answer(permission === 'geolocation'),
+    )
+  })
+  const failure = await page.evaluate(() => {
+    document.body.innerHTML = '<iframe src="http://nowhere.test/"></iframe>'
+    return new Promise((resolve) => bridge.onTold(resolve))
+  })
+  expect(failure).toEqual([-105, 'http://nowhere.test/', false])
+
+  const states = () =>
+    page.evaluate(async () => {
+      const names = ['geolocation', 'clipboard-read'] as PermissionName[]
+      const found = await Promise.all(names.map((name) => navigator.permissions.query({ name })))
+      return found.map(({ state }) => state)
+    })
+  await expect.poll(states).toEqual(['granted', 'denied'])
+
+  const follow = (address: string) =>
+    page.evaluate((address) => {
+      location.href = address
+    }, address)
+  await follow('ms-settings:display')
+  await terminal.event('external-link-refused', { url: 'ms-settings:display' })
+  await inMain(page, ({ session }) => session.defaultSession.setPermissionRequestHandler(null))
+  await follow('ms-settings:sound')
+  await terminal.event('address-opened', { url: 'ms-settings:sound' })
   await terminal.stop()
 })
 
@@ -254,5 +384,17 @@ test('downloads follow their addresses and end as told', async () => {
   expect(await download()).toEqual(['completed', ...chain])
   switchFaults(terminal.pc, { download: 'interrupted' })
   expect(await download()).toEqual(['interrupted', ...chain])
+  switchFaults(terminal.pc, {})
+
+  // A page's download asks the operator where it goes, as long as the program does not say it.
+  await page.evaluate(() => {
+    const url = URL.createObjectURL(new Blob(['made by the page']))
+    Object.assign(document.createElement('a'), { href: url, download: '日志.csv' }).click()
+  })
+  const dialog = await terminal.page('save as: 日志.csv')
+  await dialog.getByRole('button', { name: '保存' }).click()
+  const file = path.join(terminal.pc.profile, 'Downloads/日志.csv')
+  await terminal.event('download', { file, state: 'completed' })
+  expect(fs.readFileSync(file, 'utf8')).toBe('made by the page')
   await terminal.stop()
 })

@@ -27,15 +27,53 @@ test('the first start shows the window, and a second start brings it forward', a
   expect(terminal.output).not.toContain('CrashMonitor')
 })
 
-test('an application archive that vanished comes back from its newest backup', async () => {
+test('an application archive that vanished comes back from its newest backup, but once only', async () => {
   const pc = createPc()
   const archive = path.join(pc.program, 'resources/app.asar')
   fs.rmSync(archive)
   writeData(pc, { 'backup/1.5.6/app.pack': 'the archive' })
-  const terminal = startTerminal({ pc })
-  await picture(await terminal.page(NAME), 'archive restored')
-  await expect.poll(() => fs.existsSync(archive)).toBe(true)
+  const restoring = startTerminal({ pc })
+  await restoring.event('start')
+  const { args } = await restoring.event('start')
   expect(fs.readFileSync(archive, 'utf8')).toBe('the archive')
+  await restoring.stop()
+
+  fs.rmSync(archive)
+  const terminal = startTerminal({ pc, args: args as string[] })
+  await terminal.page('message box: 应用文件缺失')
+  expect(fs.existsSync(archive)).toBe(false)
+})
+
+test('an archive that is held for a moment gives way to no older one', async () => {
+  const pc = createPc()
+  const archive = path.join(pc.program, 'resources/app.asar')
+  const before = fs.readFileSync(archive, 'utf8')
+  writeData(pc, { 'backup/1.5.5/app.pack': 'an older version' })
+  const terminal = startTerminal({ pc, faults: { archiveHeld: 1 } })
+  await terminal.event('relaunch')
+  await terminal.event('window-show')
+  expect(fs.readFileSync(archive, 'utf8')).toBe(before)
+})
+
+test('while one start restores the archive, another one leaves it alone', async () => {
+  const pc = createPc()
+  const archive = path.join(pc.program, 'resources/app.asar')
+  fs.rmSync(archive)
+  writeData(pc, { 'backup/1.5.6/app.pack': 'the archive' })
+  const second = startTerminal({ pc, faults: { lockRefused: true } })
+  expect(await second.exit).toBe(0)
+  expect(fs.existsSync(archive)).toBe(false)
+})
+
+test('what keeps the program from loading is told, and ends it', async () => {
+  const pc = createPc()
+  fs.writeFileSync(path.join(pc.program, 'resources/deployment.json'), '{')
+  const terminal = startTerminal({ pc })
+  const box = await terminal.page('message box: 程序加载失败')
+  await box.getByText('deployment.json').waitFor()
+  await picture(box, 'program does not load')
+  await box.getByRole('button').click()
+  expect(await terminal.exit).toBe(1)
 })
 
 test('without a backup the operator is told what to do', async () => {
@@ -45,6 +83,8 @@ test('without a backup the operator is told what to do', async () => {
   const warning = await terminal.page('message box: 应用文件缺失')
   await picture(warning, 'archive missing')
   await warning.getByText(path.join(pc.program, 'resources')).waitFor()
+  await warning.getByRole('button').click()
+  expect(await terminal.exit).toBe(0)
 })
 
 test('on a Windows that is too old only a notice is shown', async () => {
@@ -76,8 +116,8 @@ test('the page speaks the configured language and follows the theme', async () =
   const page = await terminal.page(NAME)
   await page.getByRole('heading', { name: 'Olvane Print' }).waitFor()
   const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'))
-  expect(await isDark()).toBe(true)
+  await expect.poll(isDark).toBe(true)
   await picture(page, 'English and dark')
   await page.evaluate(() => window.appBridge?.updateAppConfig({ is_dark: false }))
-  expect(await isDark()).toBe(false)
+  await expect.poll(isDark).toBe(false)
 })

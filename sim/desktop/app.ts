@@ -5,6 +5,7 @@ import { thisPc } from '../pc'
 import { holdsInstanceLock, releaseInstanceLock, takeInstanceLock } from './instance-lock'
 import { knownFolder } from './known-folders'
 import { note } from './log'
+import { Menu } from './menu'
 import { openWindows } from './open-windows'
 import { relaunchAfterExit } from './relaunch'
 import { type Offers, PlatformObject, prevented } from './stand-in'
@@ -25,6 +26,7 @@ export class App extends PlatformObject implements Offers<Electron.App> {
     this.#ready = new Promise((resolve) => {
       setImmediate(() => {
         this.#isReady = true
+        Menu.setDefault()
         this.emit('will-finish-launching')
         this.emit('ready', {}, {})
         resolve()

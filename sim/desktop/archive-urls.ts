@@ -4,17 +4,20 @@ import { thisPc } from '../pc'
 
 /**
  * An installed program's pages lie inside the application archive, whose files are really those of the
- * project. The browser gets the real address, the program sees its own.
+ * project. The browser gets the real address, and a program that names the archive sees it again.
  */
 const project = () => `${pathToFileURL(process.cwd()).href}/`
 const archive = () => `${pathToFileURL(path.join(thisPc().program, 'resources/app.asar')).href}/`
 
+let namesArchive = false
+
 export function toBrowser(url: string): string {
-  return url.startsWith(archive()) ? project() + url.slice(archive().length) : url
+  if (!url.startsWith(archive())) return url
+  namesArchive = true
+  return project() + url.slice(archive().length)
 }
 
 export function fromBrowser(url: string): string {
   const inProject = url.startsWith(project()) && !url.startsWith(pathToFileURL(thisPc().root).href)
-  if (process.env.SIM_PACKAGED !== '1' || !inProject) return url
-  return archive() + url.slice(project().length)
+  return namesArchive && inProject ? archive() + url.slice(project().length) : url
 }

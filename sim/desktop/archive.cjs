@@ -16,13 +16,15 @@ exports.openArchive = (archive, missing = []) => {
   const project = process.cwd()
   const lacking = new Set(missing.map((file) => path.join(project, file)))
   const original = { ...fs, promises: { ...fs.promises } }
+  // The platform holds it open: one that vanishes later can still be read.
+  const isThere = fs.existsSync(archive)
 
   const real = (file) => {
     if (typeof file !== 'string') return file
     const place = path.resolve(file)
     const isInside = place.startsWith(archive + path.sep)
     const own = isInside ? project + place.slice(archive.length) : place
-    if (lacking.has(own)) return path.join(archive, 'missing')
+    if (lacking.has(own) || (isInside && !isThere)) return path.join(archive, 'missing')
     if (isInside) return own
     // The archive itself is a folder too, as long as it is there.
     return place === archive && original.existsSync(archive) ? project : file

@@ -24,6 +24,7 @@ interface Message {
 }
 
 interface Waiting {
+  sessionId: string | undefined
   resolve(result: unknown): void
   reject(error: Error): void
 }
@@ -57,14 +58,21 @@ export class BrowserPipe {
 
   /** Nobody will answer any more. */
   close() {
-    for (const { reject } of this.#waiting.values()) reject(new Error('the browser has ended'))
-    this.#waiting.clear()
+    this.#giveUp(() => true, 'the browser has ended')
+  }
+
+  #giveUp(isMeant: (waiting: Waiting) => boolean, reason: string) {
+    for (const [id, waiting] of this.#waiting) {
+      if (!isMeant(waiting)) continue
+      this.#waiting.delete(id)
+      waiting.reject(new Error(reason))
+    }
   }
 
   #send<M extends Method>(method: M, params: unknown = {}, sessionId?: string) {
     const id = ++this.#lastId
     return new Promise<Protocol.CommandReturnValues[M]>((resolve, reject) => {
-      this.#waiting.set(id, { resolve: resolve as Waiting['resolve'], reject })
+      this.#waiting.set(id, { sessionId, resolve: resolve as Waiting['resolve'], reject })
       this.output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
     })
   }
@@ -81,6 +89,10 @@ export class BrowserPipe {
   }
 
   #handle(message: Message & BrowserEvent) {
+    if (message.method === 'Target.detachedFromTarget') {
+      const { sessionId } = message.params
+      this.#giveUp((waiting) => waiting.sessionId === sessionId, 'the page has closed')
+    }
     if (!message.id) {
       this.#listeners.get(message.sessionId ?? '')?.(message)
       return

@@ -1,74 +1,61 @@
 import type * as Electron from 'electron'
 import { app } from './app'
 import { fault } from './faults'
-import { note } from './log'
 import { openWindows } from './open-windows'
-import { showOnScreen } from './screen-window'
-import { type Offers, PlatformObject, prevented } from './stand-in'
+import { placeWindow } from './screen-window'
+import { type Offers, prevented } from './stand-in'
 import { WebContents } from './web-contents'
+import { WindowFrame } from './window-frame'
 
-let lastId = 0
 let focused: BrowserWindow | null = null
 
 /** A window of the program: its state is kept here, its page is shown by a real browser. */
-export class BrowserWindow extends PlatformObject implements Offers<Electron.BrowserWindow> {
+export class BrowserWindow extends WindowFrame implements Offers<Electron.BrowserWindow> {
   static getAllWindows = () => [...openWindows]
   static getFocusedWindow = () => focused
   static fromId = (id: number) => [...openWindows].find((window) => window.id === id) ?? null
   static fromWebContents = (contents: WebContents) => contents.owner
 
-  readonly id = ++lastId
   readonly #contents: WebContents
   readonly #parent: BrowserWindow | null
-  readonly #options: Electron.BrowserWindowConstructorOptions
-  #bounds: Electron.Rectangle
-  #title: string
   #painted = false
   #visible: boolean
   #minimized = false
   #maximized = false
-  #alwaysOnTop: boolean
-  #destroyed = false
+  #locks = 0
+  #unlockParent: (() => void) | undefined
 
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
-    super()
     app.mustBeReady('Cannot create BrowserWindow')
     const failure = fault('windowCreation')
     if (failure) throw new Error(failure)
-    const { width = 800, height = 600, x = 0, y = 0 } = options
-    this.#options = options
-    this.#bounds = { x, y, width, height }
-    this.#title = options.title ?? app.name
+    super(options)
     this.#visible = options.show !== false
-    this.#alwaysOnTop = options.alwaysOnTop ?? false
     this.#parent = (options.parent as unknown as BrowserWindow) ?? null
     this.#contents = new WebContents(this, options)
     openWindows.add(this)
-    this.#note('window-created', {
-      width,
-      height,
-      modal: options.modal,
-      partition: options.webPreferences?.partition,
-    })
+    const { width, height } = this.bounds
+    const { partition } = options.webPreferences ?? {}
+    this.note('window-created', { width, height, modal: options.modal, partition })
+    this.#lockParent()
     app.emit('browser-window-created', {}, this)
   }
 
-  get webContents() {
-    this.#alive()
-    return this.#contents as unknown as Electron.WebContents
+  get page() {
+    return this.#contents.page
   }
-
-  #note(event: string, details: object = {}) {
-    note(event, { window: this.id, title: this.#title, ...details })
+  get webContents() {
+    this.alive()
+    return this.#contents as unknown as Electron.WebContents
   }
 
   /** The page has been drawn for the first time. A window that is seen already was ready before. */
   painted() {
     if (this.#painted) return
     this.#painted = true
-    this.#note('window-painted', { url: this.#contents.getURL() })
+    this.note('window-painted', { url: this.#contents.getURL() })
     if (!this.#visible) this.emit('ready-to-show')
-    this.#showState()
+    this.placed()
   }
 
   loadURL(url: string) {
@@ -82,70 +69,93 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
   }
 
   show() {
-    this.#alive()
+    this.alive()
     this.#visible = true
     this.#minimized = false
     this.#change('show')
     this.focus()
   }
   showInactive() {
-    this.#alive()
+    this.alive()
     this.#visible = true
     this.#change('show')
   }
   hide() {
-    this.#alive()
+    this.alive()
     this.#visible = false
     this.#blur()
     this.#change('hide')
   }
   minimize() {
-    this.#alive()
+    this.alive()
     this.#minimized = true
     this.#blur()
     this.#change('minimize')
   }
   restore() {
-    this.#alive()
+    this.alive()
+    this.#visible = true
     this.#minimized = false
     this.#change('restore')
   }
   maximize() {
-    this.#alive()
+    this.alive()
     this.#visible = true
     this.#maximized = true
     this.#change('maximize')
   }
   unmaximize() {
-    this.#alive()
+    this.alive()
     this.#maximized = false
     this.#change('unmaximize')
   }
   #change(event: string) {
-    this.#showState()
+    this.#lockParent()
+    this.placed()
     this.emit(event)
     // Once it stands in the log, the program has done what it does about it.
-    this.#note(`window-${event}`)
+    this.note(`window-${event}`)
   }
 
-  #showState() {
-    if (this.#destroyed) return
+  protected placed() {
+    if (this.destroyed) return
     const minimized = this.#minimized || !this.#visible
-    showOnScreen(this.#contents.page, { minimized, maximized: this.#maximized })
+    const { width, height } = this.bounds
+    placeWindow(this.page, { width, height, minimized, maximized: this.#maximized })
+  }
+
+  /** Nobody can click or type in the window until the returned function is called. */
+  lock(): () => void {
+    const count = (change: number) => {
+      const before = this.isEnabled()
+      this.#locks += change
+      if (!this.destroyed && this.isEnabled() !== before) this.#contents.ignoreInput(before)
+    }
+    count(+1)
+    return () => count(-1)
+  }
+  isEnabled = () => this.#locks === 0
+
+  /** A modal window does so to its parent while it can be seen. */
+  #lockParent() {
+    const locks = this.isModal() && this.#visible && !this.destroyed
+    if (locks) this.#unlockParent ??= this.#parent?.lock()
+    else this.#unlockParent?.()
+    if (!locks) this.#unlockParent = undefined
   }
 
   /** A hidden window cannot be focused. */
   focus() {
-    this.#alive()
+    this.alive()
     if (!this.isVisible() || focused === this) return
     focused?.blur()
     focused = this
     this.emit('focus')
-    this.#note('window-focus')
+    this.note('window-focus')
     app.emit('browser-window-focus', {}, this)
   }
   blur() {
-    this.#alive()
+    this.alive()
     this.#blur()
   }
   #blur() {
@@ -157,66 +167,33 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
   moveTop() {}
 
   isVisible() {
-    this.#alive()
+    this.alive()
     return this.#visible && !this.#minimized
   }
   isMinimized() {
-    this.#alive()
+    this.alive()
     return this.#minimized
   }
+  /** Not while it is minimised, though it will come back large. */
   isMaximized() {
-    this.#alive()
-    return this.#maximized
+    this.alive()
+    return this.#maximized && !this.#minimized
   }
   isFocused() {
-    this.#alive()
+    this.alive()
     return focused === this
   }
-  isDestroyed = () => this.#destroyed
-  isModal = () => this.#options.modal ?? false
-  isAlwaysOnTop = () => this.#alwaysOnTop
+  isDestroyed = () => this.destroyed
+  isModal = () => this.options.modal ?? false
   getParentWindow = () => this.#parent as unknown as Electron.BrowserWindow
-
-  setSkipTaskbar(skip: boolean) {
-    this.#alive()
-    this.#note('window-taskbar', { skipTaskbar: skip })
+  /** whether the operator finds it there */
+  get isOnTaskbar() {
+    return this.#visible && !this.skipsTaskbar
   }
-  setAlwaysOnTop(flag: boolean) {
-    this.#alive()
-    this.#alwaysOnTop = flag
-  }
-  setTitle(title: string) {
-    this.#alive()
-    this.#title = title
-    this.#note('window-title')
-  }
-  getTitle() {
-    this.#alive()
-    return this.#title
-  }
-  setMenu() {}
-  removeMenu() {}
-  setMenuBarVisibility() {}
-  setIcon() {}
-  flashFrame() {}
-
-  getBounds() {
-    this.#alive()
-    return { ...this.#bounds }
-  }
-  setBounds(bounds: Partial<Electron.Rectangle>) {
-    this.#alive()
-    this.#bounds = { ...this.#bounds, ...bounds }
-    this.#note('window-bounds', this.#bounds)
-  }
-  getPosition = () => [this.#bounds.x, this.#bounds.y]
-  setPosition = (x: number, y: number) => this.setBounds({ x, y })
-  getSize = () => [this.#bounds.width, this.#bounds.height]
-  setSize = (width: number, height: number) => this.setBounds({ width, height })
 
   /** The close event can be prevented; the window goes once it has been heard by all. */
   close() {
-    this.#alive()
+    this.alive()
     if (prevented(this, 'close')) {
       app.windowStaysOpen()
       return
@@ -225,29 +202,26 @@ export class BrowserWindow extends PlatformObject implements Offers<Electron.Bro
   }
 
   destroy() {
-    if (this.#destroyed) return
-    this.#destroyed = true
+    if (this.destroyed) return
+    this.destroyed = true
+    this.#lockParent()
     if (focused === this) focused = null
     for (const window of [...openWindows]) if (window.#parent === this) window.destroy()
     openWindows.delete(this)
     this.#contents.closed()
     this.emit('closed')
-    this.#note('window-closed')
+    this.note('window-closed')
     if (openWindows.size === 0) app.lastWindowClosed()
   }
 
   /** The window takes the page's title, unless somebody objects. */
   pageRenamed(title: string) {
-    if (this.#destroyed || title === this.#title) return
+    if (this.destroyed || title === this.getTitle()) return
     if (!prevented(this, 'page-title-updated', {}, title, true)) this.setTitle(title)
   }
 
   /** The page went first: a person has closed the real window. */
   pageClosed() {
     this.destroy()
-  }
-
-  #alive() {
-    if (this.#destroyed) throw new TypeError('Object has been destroyed')
   }
 }

@@ -5,6 +5,7 @@ import type { Readable, Writable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
 import { thisPc } from '../pc'
 import { BrowserPipe } from './browser-pipe'
+import { allowDownloads } from './download-by-page'
 import { findChromium } from './find-chromium.cjs'
 import { isAlive } from './instance-lock'
 import { note } from './log'
@@ -31,6 +32,7 @@ async function start() {
   const chromium = spawn(chromiumCommand(), options(profile), {
     stdio: ['ignore', 'inherit', 'ignore', 'pipe', 'pipe'],
   })
+  fs.writeFileSync(ownerFile(profile), String(chromium.pid))
   const [, , , output, input] = chromium.stdio
   const pipe = new BrowserPipe(input as Readable, output as Writable)
   chromium.on('exit', (code) => {
@@ -42,6 +44,7 @@ async function start() {
     .send('Target.setDiscoverTargets', { discover: true })
     .then(async () => note('browser', { address: await debuggingAddress(profile) }))
     .catch(() => {}) // its end is reported above
+  void allowDownloads(pipe).catch(() => {})
   return pipe
 }
 
@@ -91,6 +94,8 @@ function options(profile: string): string[] {
 
 /** Two browsers cannot share a profile, and the last one may still be storing its pages' data. */
 async function previousBrowserEnded(profile: string) {
+  // One whose program ended at once may not even have locked its profile yet.
+  while (isStarted(profile)) await pause(5)
   const lock = path.join(profile, 'SingletonLock')
   for (;;) {
     let holder: string
@@ -101,6 +106,17 @@ async function previousBrowserEnded(profile: string) {
     }
     if (!isAlive(Number(holder.split('-').at(-1)))) return fs.rmSync(lock, { force: true })
     await pause(5)
+  }
+}
+
+const ownerFile = (profile: string) => path.join(profile, 'started-as')
+
+function isStarted(profile: string) {
+  try {
+    const pid = fs.readFileSync(ownerFile(profile), 'utf8')
+    return fs.readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile)
+  } catch {
+    return false
   }
 }
 

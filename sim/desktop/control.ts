@@ -4,10 +4,11 @@ import type * as Electron from 'electron'
 import { app } from './app'
 import { note } from './log'
 import { powerMonitor } from './power'
+import { shutDown } from './shutdown'
 
 /** What whoever started the program can do to it, one line of JSON each. */
 export type Order =
-  | { do: 'power'; event: 'suspend' | 'resume' | 'shutdown' }
+  | { do: 'suspend' | 'resume' | 'shutdown' }
   | { do: 'advance'; milliseconds: number }
   | { do: 'child-process-gone'; details: Electron.Details }
 
@@ -29,7 +30,9 @@ export function followStarter(fd: number) {
 }
 
 async function obey(order: Order) {
-  if (order.do === 'power') powerMonitor.emit(order.event)
+  // There is no such power event on Windows: its windows are told.
+  if (order.do === 'shutdown') return shutDown()
+  if (order.do === 'suspend' || order.do === 'resume') powerMonitor.emit(order.do)
   if (order.do === 'child-process-gone') app.emit(order.do, {}, order.details)
   if (order.do === 'advance') {
     const { clock } = globalThis as { clock?: Clock }

@@ -17,6 +17,8 @@ export interface DesktopFaults {
   missingFolders?: string[]
   /** files that the installed program lacks from its next start on, e.g. "icon.ico" */
   missingFiles?: string[]
+  /** the application archive cannot be opened while the program starts; so many starts */
+  archiveHeld?: number
   /** the system has given up the sleep blocker */
   sleepBlockerLapsed?: boolean
   /** no per-user data protection */

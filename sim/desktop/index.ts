@@ -16,6 +16,7 @@ import { Menu as SimMenu } from './menu'
 import { nativeImage as simNativeImage } from './native-image'
 import { Notification as SimNotification } from './notification'
 import { powerMonitor as simPowerMonitor, powerSaveBlocker as simPowerSaveBlocker } from './power'
+import { serveScreen } from './remote-screen'
 import { safeStorage as simSafeStorage } from './safe-storage'
 import { session as simSession } from './session'
 import { shell as simShell } from './shell'
@@ -42,9 +43,20 @@ export const session = as<typeof Electron.session>(simSession)
 export const shell = as<Electron.Shell>(simShell)
 export const Tray = as<typeof Electron.Tray>(loud('Tray', SimTray))
 
+/** An error that the program leaves to the platform is told and ends nothing. */
+function staysInMemory(error: Error) {
+  if (process.listenerCount('uncaughtException') > 1) return
+  console.error(error)
+  const title = 'A JavaScript error occurred in the main process'
+  simDialog.showErrorBox(title, `Uncaught Exception:\n${error?.stack ?? error}`)
+}
+
 // A program, other than a test of one module, begins with what takes longest.
 if (process.env.SIM_PROGRAM === String(process.pid)) {
   note('start', { pid: process.pid, args: process.argv.slice(2) })
   if (!instanceOwner()) void browser()
   if (starterPipe) followStarter(starterPipe)
+  process.on('uncaughtException', staysInMemory)
+  const { SIM_SCREEN_PORT: screenPort } = process.env
+  if (screenPort && !instanceOwner()) serveScreen(Number(screenPort))
 }

@@ -10,7 +10,7 @@ export interface LaunchOptions {
   args?: string[]
   /** the program's clock can be wound on */
   clock?: boolean
-  /** the main process's code */
+  /** other code than the application's for the main process */
   entry?: string
   /** where the program's output goes */
   output?: 'inherit' | 'pipe'
@@ -27,7 +27,7 @@ export interface Launched {
 
 /** Starts the terminal on a simulated PC. It never outlives the caller, however that ends. */
 export function launchTerminal(pc: ShopPc, options: LaunchOptions = {}): Launched {
-  const { packaged = true, entry = 'out/main/index.cjs', args = [], output = 'inherit' } = options
+  const { packaged = true, entry = 'sim/desktop/boot.cjs', args = [], output = 'inherit' } = options
   const first = options.clock ? ['--require', './sim/desktop/clock.cjs'] : []
   const command = [...first, '--require', './sim/register.cjs', entry, ...args]
   const program = spawn(process.execPath, command, {

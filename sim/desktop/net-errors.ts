@@ -23,6 +23,7 @@ const codes: Record<string, number> = {
   ERR_UNSAFE_PORT: -312,
   ERR_INVALID_RESPONSE: -320,
   ERR_EMPTY_RESPONSE: -324,
+  ERR_HTTP_RESPONSE_CODE_FAILURE: -379,
 }
 
 export interface LoadFailure {

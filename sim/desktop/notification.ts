@@ -35,7 +35,7 @@ export class Notification extends PlatformObject implements Offers<Electron.Noti
     this.#page?.close()
     this.#page = new SystemPage({
       title: `notification: ${title}`,
-      place: { left: 1220, top: 20, width: 360, height: 150 },
+      place: { left: 1220, top: 20 },
       body: `<div role="button" onclick="answer('0')"><h1>${asText(title)}</h1><p>${asText(body)}</p></div>`,
       onAnswer: () => {
         note('notification-click', { title })

@@ -5,6 +5,8 @@ import { fault } from './faults'
 import { type LoadFailure, loadFailure, loadFailureOf } from './net-errors'
 import type { Page } from './page'
 
+const ABORTED = -3
+
 interface Pending {
   url: string
   loaderId?: string
@@ -15,7 +17,12 @@ interface Pending {
 /** Follows one page through its loads and tells them as the platform's events. */
 export class PageLoading {
   url = ''
+  /** the address of the document that is there, whatever is on its way */
+  shown = ''
   #document = ''
+  #mainFrame = ''
+  /** what each frame is being led to */
+  readonly #navigations = new Map<string, { loaderId: string; url: string }>()
   #pending: Pending | undefined
 
   constructor(
@@ -34,7 +41,7 @@ export class PageLoading {
   }
 
   load(url: string): Promise<void> {
-    if (this.#pending) this.#fail(this.#pending, loadFailureOf(-3))
+    if (this.#pending) this.#fail(this.#pending, loadFailureOf(ABORTED))
     const loaded = new Promise<void>((resolve, reject) => {
       this.#pending = { url, resolve, reject }
     })
@@ -57,7 +64,7 @@ export class PageLoading {
       else pending.loaderId = answer.loaderId
     } catch {
       // The window was closed meanwhile.
-      this.#fail(pending, loadFailureOf(-3))
+      this.#fail(pending, loadFailureOf(ABORTED))
     }
   }
 
@@ -71,10 +78,16 @@ export class PageLoading {
   #fail(pending: Pending, failure: LoadFailure) {
     if (this.#pending !== pending) return
     this.#pending = undefined
-    const { code, description } = failure
-    this.events.emit('did-fail-load', {}, code, description, pending.url, true, 0, 0)
-    this.events.emit('did-stop-loading')
+    this.#tellFailure(pending.url, failure)
     pending.reject(asError(pending.url, failure))
+  }
+
+  /** In the place of a page that could not be loaded the platform loads one that says so. */
+  #tellFailure(url: string, { code, description }: LoadFailure, isMainFrame = true) {
+    this.events.emit('did-fail-load', {}, code, description, url, isMainFrame, 0, 0)
+    if (!isMainFrame) return
+    if (code !== ABORTED) this.events.emit('did-finish-load', {})
+    this.events.emit('did-stop-loading')
   }
 
   /** The window has closed: nobody hears of the load any more, except who waits for it. */
@@ -83,22 +96,36 @@ export class PageLoading {
     this.#pending = undefined
   }
 
+  /** A link or script led a frame to what cannot be loaded; the program's own loads have their answer. */
+  async #documentFailed(requestId: string, errorText: string) {
+    const failure = loadFailure(errorText)
+    const navigations = [...this.#navigations]
+    const [frameId, { url = '' } = {}] =
+      navigations.find(([, { loaderId }]) => loaderId === requestId) ?? []
+    const isMainFrame = frameId === (await this.page).targetId
+    if (!frameId || failure.code === ABORTED || (isMainFrame && this.#pending)) return
+    this.#tellFailure(fromBrowser(url), failure, isMainFrame)
+  }
+
   handle({ method, params }: BrowserEvent) {
+    if (method === 'Page.frameStartedNavigating') {
+      this.#navigations.set(params.frameId, { loaderId: params.loaderId, url: params.url })
+    }
+    if (method === 'Network.loadingFailed' && params.type === 'Document') {
+      void this.#documentFailed(params.requestId, params.errorText)
+    }
     if (method === 'Page.frameNavigated' && !params.frame.parentId) {
-      const { url, urlFragment = '', loaderId, unreachableUrl } = params.frame
+      const { id, url, urlFragment = '', loaderId, unreachableUrl } = params.frame
+      this.#mainFrame = id
       this.#document = unreachableUrl ? '' : loaderId
-      if (unreachableUrl) {
-        // A load that the program asked for is answered with its own error.
-        if (!this.#pending) {
-          this.events.emit('did-fail-load', {}, -2, 'ERR_FAILED', unreachableUrl, true, 0, 0)
-        }
-        return
-      }
+      if (unreachableUrl) return
       this.url = fromBrowser(url + urlFragment)
+      this.shown = this.url
       this.events.emit('did-navigate', {}, this.url, 200, 'OK')
     }
-    if (method === 'Page.navigatedWithinDocument') {
+    if (method === 'Page.navigatedWithinDocument' && params.frameId === this.#mainFrame) {
       this.url = fromBrowser(params.url)
+      this.shown = this.url
       this.events.emit('did-navigate-in-page', {}, this.url, true, 0, 0)
     }
     if (method === 'Page.lifecycleEvent' && params.loaderId === this.#document) {

@@ -1,7 +1,9 @@
 import type { EventEmitter } from 'node:events'
 import type { OnHeadersReceivedListenerDetails } from 'electron'
+import { fromBrowser } from './archive-urls'
 import type { BrowserEvent, Protocol } from './browser-pipe'
 import { withoutTls } from './hosts'
+import { note } from './log'
 import type { Page } from './page'
 import type { Session } from './session'
 import { prevented } from './stand-in'
@@ -21,13 +23,12 @@ export class PageRequests {
     private readonly programNavigates: () => boolean,
   ) {
     contents.on('newListener', (name) => {
-      if (name === 'will-navigate') void this.update(true)
+      if (name === 'will-navigate' || name === 'will-redirect') void this.update(true)
     })
-    void this.update()
   }
 
   /** The commands that make the browser ask. */
-  async update(asksNavigation = this.contents.listenerCount('will-navigate') > 0) {
+  async update(asksNavigation = this.#isAsked('will-navigate') || this.#isAsked('will-redirect')) {
     const patterns: Protocol.Fetch.RequestPattern[] = [{ urlPattern: 'https://*' }]
     if (asksNavigation) patterns.push({ resourceType: 'Document', requestStage: 'Request' })
     // A page from a file has no headers on the real platform.
@@ -36,6 +37,8 @@ export class PageRequests {
     }
     await this.page.then(({ send }) => send('Fetch.enable', { patterns })).catch(() => {})
   }
+
+  #isAsked = (event: string) => this.contents.listenerCount(event) > 0
 
   handle({ method, params }: BrowserEvent) {
     if (method !== 'Fetch.requestPaused') return
@@ -47,14 +50,20 @@ export class PageRequests {
   async #answerRequest(paused: Paused) {
     const { requestId, request, frameId, redirectedRequestId, resourceType } = paused
     const { send, targetId } = await this.page
-    const navigates = resourceType === 'Document' && frameId === targetId && !redirectedRequestId
-    const { url } = request
-    const refused =
-      navigates &&
-      !this.programNavigates() &&
-      prevented(this.contents, 'will-navigate', { url }, url)
-    if (refused) await send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-    else await send('Fetch.continueRequest', { requestId, url: withoutTls(url) })
+    const isMainFrame = frameId === targetId
+    const url = fromBrowser(request.url)
+    const isRefused = (event: string) =>
+      prevented(this.contents, event, { url, isMainFrame, isSameDocument: false }, url)
+    let refused = false
+    if (resourceType === 'Document') {
+      // A redirect is asked about in every frame, and whoever began the navigation.
+      if (redirectedRequestId) refused = isRefused('will-redirect')
+      else if (isMainFrame && !this.programNavigates()) refused = isRefused('will-navigate')
+    }
+    if (refused) {
+      note('navigation-refused', { url })
+      await send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    } else await send('Fetch.continueRequest', { requestId, url: withoutTls(request.url) })
   }
 
   /** Changed headers only take effect when the whole response is given anew. */

@@ -94,6 +94,8 @@ export interface OrderOfPage {
   close?: true
   title?: string
   open?: { url: string; frameName: string }
+  /** pressed, and not used by the page, e.g. "Control+R" */
+  keys?: string
 }
 
 /** The page's own world: receives what the preload script publishes, and drives its window. */
@@ -114,6 +116,15 @@ function pageWorld(link: ReturnType<typeof linkWorlds>) {
     if (!link || event.defaultPrevented || /^_(self|top|parent)$/.test(link.target)) return
     event.preventDefault()
     window.open(link.href, link.target)
+  })
+
+  window.addEventListener('keydown', (event) => {
+    const { altKey, ctrlKey, key, shiftKey } = event
+    if (!ctrlKey && !altKey) return
+    const held = [ctrlKey && 'Control', altKey && 'Alt', shiftKey && 'Shift'].filter(Boolean)
+    const keys = /^(Control|Alt|Shift)$/.test(key) ? held : [...held, key.toUpperCase()]
+    // After the page's own listeners.
+    setTimeout(() => event.defaultPrevented || toWindow({ keys: keys.join('+') }))
   })
 
   window.addEventListener('DOMContentLoaded', () => {

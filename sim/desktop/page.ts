@@ -1,5 +1,6 @@
 import { browser, onScreen, openAppWindow } from './browser'
 import type { BrowserEvent, BrowserPipe, Protocol, Send } from './browser-pipe'
+import { followDownloads } from './download-by-page'
 
 export interface PageOptions {
   width: number
@@ -22,7 +23,14 @@ export interface PageListener {
 export interface Page {
   targetId: string
   send: Send
+  /** changes the size of what the page shows */
+  resize(size: Size): Promise<unknown>
   close(): void
+}
+
+interface Size {
+  width: number
+  height: number
 }
 
 const listeners = new Map<string, PageListener>()
@@ -34,9 +42,17 @@ export async function openPage(options: PageOptions, listener: PageListener): Pr
   listeners.set(targetId, listener)
   const { sessionId } = await pipe.send('Target.attachToTarget', { targetId, flatten: true })
   pipe.listen((event) => listener.event(event), sessionId)
+  const send = pipe.sender(sessionId)
   return {
     targetId,
-    send: pipe.sender(sessionId),
+    send,
+    async resize({ width, height }) {
+      const metrics = { width, height, deviceScaleFactor: 1, mobile: false }
+      if (!onScreen) return send('Emulation.setDeviceMetricsOverride', metrics)
+      const frame = { expression: 'Math.max(0, outerHeight - innerHeight)' }
+      const { result } = await send('Runtime.evaluate', frame)
+      return setBounds(pipe, targetId, { width, height: height + result.value })
+    },
     close: () => void pipe.send('Target.closeTarget', { targetId }).catch(() => {}),
   }
 }
@@ -60,13 +76,19 @@ async function createOnScreen(pipe: BrowserPipe, bounds: PageOptions) {
     arrivals.set(address, resolve)
     openAppWindow(address)
   })
-  const { windowId } = await pipe.send('Browser.getWindowForTarget', { targetId })
-  await pipe.send('Browser.setWindowBounds', { windowId, bounds })
+  await setBounds(pipe, targetId, bounds)
   return targetId
 }
 
+async function setBounds(pipe: BrowserPipe, targetId: string, bounds: Protocol.Browser.Bounds) {
+  const { windowId } = await pipe.send('Browser.getWindowForTarget', { targetId })
+  await pipe.send('Browser.setWindowBounds', { windowId, bounds })
+}
+
 /** Events of the whole browser that concern one page. */
-function dispatch({ method, params }: BrowserEvent) {
+function dispatch(event: BrowserEvent) {
+  followDownloads(event)
+  const { method, params } = event
   if (method === 'Target.targetCrashed') listeners.get(params.targetId)?.crashed?.(params)
   if (method === 'Target.targetDestroyed') {
     listeners.get(params.targetId)?.closed?.()

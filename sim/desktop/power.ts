@@ -7,7 +7,7 @@ class PowerMonitor extends PlatformObject implements Offers<Electron.PowerMonito
   onBatteryPower = false
 }
 
-/** Sends the system's "suspend", "resume" and "shutdown". */
+/** Sends the system's "suspend" and "resume". */
 export const powerMonitor = new PowerMonitor()
 
 const started = new Set<number>()

@@ -1,14 +1,13 @@
 import type * as Electron from 'electron'
 import { thisPc } from '../pc'
-import { readWindowsState } from '../windows/state'
+import { listedPrinters } from '../printers/print-system.cjs'
 import type { Protocol } from './browser-pipe'
 
 export function installedPrinters(): Electron.PrinterInfo[] {
-  const printers = readWindowsState(thisPc().windows, 'printers')
-  return printers.map(({ name, displayName, driver }) => ({
+  return listedPrinters(thisPc().root).map(({ name, comment = '' }) => ({
     name,
-    displayName,
-    description: driver,
+    displayName: name,
+    description: comment,
     options: {},
   }))
 }

@@ -1,9 +1,11 @@
 import type * as Electron from 'electron'
 import { browser } from './browser'
-import { DownloadItem } from './download-item'
+import { allowDownloads } from './download-by-page'
+import { fetchFile } from './download-by-program'
 import { fault } from './faults'
 import { note } from './log'
 import { openPage, type Page } from './page'
+import { Permissions } from './permissions'
 import { loud, type Offers, PlatformObject } from './stand-in'
 
 type HeaderHook = (
@@ -25,6 +27,7 @@ const storageTypes: Record<string, string> = {
 /** Cookies, stored data and hooks that several windows share. */
 export class Session extends PlatformObject implements Offers<Electron.Session> {
   headerHook: HeaderHook | null = null
+  readonly permissions = new Permissions()
   /** the open pages, each with what tells it about a new hook */
   readonly pages = new Map<Promise<Page>, () => void>()
   #context: Promise<string> | undefined
@@ -39,18 +42,36 @@ export class Session extends PlatformObject implements Offers<Electron.Session> 
   /** The browser's own name for a partition; the default one needs none. */
   async browserContextId(): Promise<string | undefined> {
     if (!this.partition) return undefined
-    this.#context ??= browser()
-      .then((pipe) => pipe.send('Target.createBrowserContext'))
-      .then((context) => context.browserContextId)
+    this.#context ??= this.#createContext()
     return this.#context
+  }
+
+  async #createContext() {
+    const pipe = await browser()
+    const { browserContextId } = await pipe.send('Target.createBrowserContext')
+    await allowDownloads(pipe, browserContextId)
+    return browserContextId
+  }
+
+  #tellPages() {
+    for (const tell of this.pages.values()) tell()
   }
 
   readonly webRequest = loud('session.webRequest', {
     onHeadersReceived: (...args: [HeaderHook | null] | [unknown, HeaderHook | null]) => {
       this.headerHook = args.at(-1) as HeaderHook | null
-      for (const tell of this.pages.values()) tell()
+      this.#tellPages()
     },
   }) as unknown as Electron.WebRequest
+
+  setPermissionRequestHandler(handler: Permissions['onRequest']) {
+    this.permissions.onRequest = handler
+    this.#tellPages()
+  }
+  setPermissionCheckHandler(handler: Permissions['onCheck']) {
+    this.permissions.onCheck = handler
+    this.#tellPages()
+  }
 
   async clearStorageData({ origin = '*', storages }: Electron.ClearStorageDataOptions = {}) {
     const failure = fault('clearStorage')
@@ -71,7 +92,7 @@ export class Session extends PlatformObject implements Offers<Electron.Session> 
   }
 
   downloadURL(url: string) {
-    void new DownloadItem(url, this).start()
+    void fetchFile(url, this)
   }
 }
 

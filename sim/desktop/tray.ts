@@ -49,7 +49,7 @@ export class Tray extends PlatformObject implements Offers<Electron.Tray> {
       this.#page?.close()
       this.#page = new SystemPage({
         title: 'tray',
-        place: { left: 1220, top: 180, width: 260, height: 220 },
+        place: { left: 1220, top: 180 },
         body: `${button(asText(this.#tooltip), ICON)}<ul>${buttons.join('')}</ul>`,
         onAnswer: (answer) => this.#clicked(answer),
       })

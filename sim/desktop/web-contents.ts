@@ -1,27 +1,22 @@
-import fs from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type * as Electron from 'electron'
 import { app } from './app'
-import { onScreen } from './browser'
 import type { BrowserEvent, Protocol } from './browser-pipe'
 import type { BrowserWindow } from './browser-window'
+import { takeDownload } from './download-by-page'
+import { followExternalLink } from './external-links'
 import { fault } from './faults'
 import { note } from './log'
-import { openPage, type Page } from './page'
+import type { Page } from './page'
 import { PageLoading } from './page-loading'
 import { PageMessages } from './page-messages'
 import { PageRequests } from './page-requests'
-import {
-  holdWindowSource,
-  type OrderOfPage,
-  PRELOAD_WORLD,
-  pageWorldSource,
-  preloadWorldSource,
-} from './page-worlds'
+import type { OrderOfPage } from './page-worlds'
 import { installedPrinters, pdfSettings } from './printing'
 import { sessionOf } from './session'
 import { type Offers, PlatformObject } from './stand-in'
+import { openWindowPage } from './window-page'
 
 type WindowOpenHandler = (details: Electron.HandlerDetails) => Electron.WindowOpenHandlerResponse
 
@@ -46,6 +41,7 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
   #destroyed = false
   #crashed = false
   #devTools = false
+  readonly #mayHaveDevTools: boolean
   #openWindow: WindowOpenHandler | undefined
 
   constructor(
@@ -58,7 +54,14 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
       throw new Error('the simulated desktop has no pages with access to Node yet')
     }
     this.#session = sessionOf(preferences.partition)
-    this.page = this.#open(options)
+    this.#mayHaveDevTools = preferences.devTools !== false
+    this.page = openWindowPage(options, this.#session, {
+      event: (event) => this.#handle(event),
+      crashed: (details) => this.#gone(details),
+      closed: () => this.closed(),
+      opened: (targetId) =>
+        void this.page.then(({ send }) => send('Target.closeTarget', { targetId })).catch(() => {}),
+    })
     this.page.catch((error) => console.error('[Desktop] a window has no page:', error))
     this.#loading = new PageLoading(this, this.page, () => owner.painted())
     this.#messages = new PageMessages(this.page, () => this.#asSender())
@@ -68,43 +71,18 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
       this.#session,
       () => this.#loading.isNavigating,
     )
-    this.#session.pages.set(this.page, () => void this.#requests.update())
+    this.#session.pages.set(this.page, () => this.#follow())
+    this.#follow()
     app.emit('web-contents-created', {}, this)
   }
 
-  async #open({
-    width = 800,
-    height = 600,
-    webPreferences = {},
-  }: Electron.BrowserWindowConstructorOptions) {
-    const browserContextId = await this.#session.browserContextId()
-    const page = await openPage(
-      { width, height, browserContextId },
-      {
-        event: (event) => this.#handle(event),
-        crashed: (details) => this.#gone(details),
-        closed: () => this.closed(),
-        opened: (targetId) => void page.send('Target.closeTarget', { targetId }).catch(() => {}),
-      },
-    )
-    const { send } = page
-    const scripts = [{ source: pageWorldSource, worldName: undefined as string | undefined }]
-    if (webPreferences.preload) {
-      const source = preloadWorldSource(fs.readFileSync(webPreferences.preload, 'utf8'))
-      scripts.push({ source, worldName: PRELOAD_WORLD })
-    }
-    if (onScreen) scripts.push({ source: holdWindowSource, worldName: undefined })
-    const size = { width, height, deviceScaleFactor: 1, mobile: false }
-    await Promise.all([
-      send('Page.enable'),
-      send('Runtime.enable'),
-      send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      onScreen || send('Emulation.setDeviceMetricsOverride', size),
-      send('Runtime.addBinding', { name: 'toMainProcess', executionContextName: PRELOAD_WORLD }),
-      send('Runtime.addBinding', { name: 'toWindow' }),
-      ...scripts.map((script) => send('Page.addScriptToEvaluateOnNewDocument', script)),
-    ])
-    return page
+  /** Takes over what the session's hooks and handlers say now. */
+  #follow() {
+    void this.#requests.update()
+    void this.#session
+      .browserContextId()
+      .then((context) => this.#session.permissions.tellBrowser(this, context))
+      .catch(() => {}) // the browser has ended
   }
 
   #handle(event: BrowserEvent) {
@@ -114,12 +92,15 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
     this.#requests.handle(event)
     const { method, params } = event
     if (method === 'Runtime.bindingCalled' && params.name === 'toWindow') {
-      const { close, title, open } = JSON.parse(params.payload) as OrderOfPage
+      const { close, title, open, keys } = JSON.parse(params.payload) as OrderOfPage
       if (close) this.owner.close()
       if (title) this.#rename(title)
       if (open) this.#askedForWindow(open)
+      if (keys) this.owner.pressed(keys)
     }
-    if (method === 'Page.javascriptDialogOpening') void this.#maybeClosed(params.type)
+    if (method === 'Page.frameRequestedNavigation') this.#leads(params).catch(() => {}) // closed
+    if (method === 'Page.downloadWillBegin') void takeDownload(params, this.#session, this)
+    if (method === 'Page.javascriptDialogOpening') this.#maybeClosed(params.type).catch(() => {})
     if (method === 'Runtime.exceptionThrown') {
       const { text, exception } = params.exceptionDetails
       note('page-error', { url: this.getURL(), text: exception?.description ?? text })
@@ -140,8 +121,13 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
     if (!leaves && !this.#destroyed) this.owner.close()
   }
 
+  async #leads({ url, frameId }: Protocol.Page.frameRequestedNavigationPayload) {
+    const isMainFrame = frameId === (await this.page).targetId
+    await followExternalLink(this, this.#session.permissions, { url, isMainFrame })
+  }
+
   #asSender() {
-    const senderFrame = { url: this.getURL(), parent: null }
+    const senderFrame = { url: this.#loading.shown, parent: null }
     return { type: 'frame', sender: this, senderFrame } as unknown as Electron.IpcMainInvokeEvent
   }
 
@@ -222,13 +208,24 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
   focus = () => this.owner.focus()
 
   openDevTools() {
-    this.#alive().#devTools = true
-    note('developer-tools', { window: this.owner.id })
+    this.#alive().#devTools = this.#mayHaveDevTools
+    if (this.#devTools) note('developer-tools', { window: this.owner.id })
   }
   closeDevTools() {
     this.#alive().#devTools = false
   }
+  toggleDevTools() {
+    if (this.#devTools) this.closeDevTools()
+    else this.openDevTools()
+  }
   isDevToolsOpened = () => this.#alive().#devTools
+
+  /** Clicks and keys reach the page no more, or again. */
+  ignoreInput(ignore: boolean) {
+    void this.page
+      .then(({ send }) => send('Input.setIgnoreInputEvents', { ignore }))
+      .catch(() => {})
+  }
 
   send(channel: string, ...args: unknown[]) {
     this.#alive().#messages.send(channel, args)

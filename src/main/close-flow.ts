@@ -1,7 +1,9 @@
-import { app, type BrowserWindow, dialog, session } from 'electron'
+import { app, type BrowserWindow, dialog, type MessageBoxOptions, session } from 'electron'
 import { t } from '../shared/messages'
 import type { ProcessingTaskCheck } from '../shared/records/queue-data'
 import { within } from '../shared/time-limit'
+import { attempt } from './attempt'
+import { bringMainWindowForward } from './bring-forward'
 import { hasClosePassword } from './config'
 import { flags } from './exit-flag'
 import { showPasswordDialog } from './password-prompt'
@@ -31,6 +33,8 @@ export function initCloseFlow(given: Partial<typeof dependencies>) {
 export async function handleCloseLogic(): Promise<void> {
   try {
     const window = dependencies.getMainWindow()
+    // The questions belong to the window, and would stay out of sight with a minimised one.
+    if (window?.isMinimized()) bringMainWindowForward(window)
     if (window && (await mayClose(window))) await closeDown()
   } catch (error) {
     console.error('[Close] the program stays open:', error)
@@ -38,18 +42,7 @@ export async function handleCloseLogic(): Promise<void> {
 }
 
 async function mayClose(window: BrowserWindow): Promise<boolean> {
-  const printing = await printingTasks()
-  if (printing.length) {
-    const names = printing.map((task) => task.orderNo || task.id || t('main.close.unknownTask'))
-    await dialog.showMessageBox(window, {
-      type: 'warning',
-      title: t('main.close.busyTitle'),
-      message: t('main.close.busyBody', { task: names.join('、') }),
-      buttons: [t('main.close.confirm')],
-      defaultId: 0,
-    })
-    return false
-  }
+  if (await isPrinting(window)) return false
   const { response } = await dialog.showMessageBox(window, {
     type: 'question',
     title: t('main.close.quitConfirmTitle'),
@@ -57,9 +50,29 @@ async function mayClose(window: BrowserWindow): Promise<boolean> {
     buttons: [t('main.close.confirm'), t('main.close.cancel')],
     defaultId: 0,
     cancelId: 1,
+    noLink: true,
   })
   if (response !== 0) return false
-  return !hasClosePassword() || showPasswordDialog(dependencies.getMainWindow)
+  if (hasClosePassword() && !(await showPasswordDialog(dependencies.getMainWindow))) return false
+  // The questions may have been open for hours.
+  return !(await isPrinting(dependencies.getMainWindow()))
+}
+
+/** The end of the program would break a print off; the operator is told which tasks are printing. */
+async function isPrinting(window: BrowserWindow | null): Promise<boolean> {
+  const printing = await printingTasks()
+  if (!printing.length) return false
+  const names = printing.map((task) => task.orderNo || task.id || t('main.close.unknownTask'))
+  const box: MessageBoxOptions = {
+    type: 'warning',
+    title: t('main.close.busyTitle'),
+    message: t('main.close.busyBody', { task: names.join('、') }),
+    buttons: [t('main.close.confirm')],
+    defaultId: 0,
+    noLink: true,
+  }
+  await (window ? dialog.showMessageBox(window, box) : dialog.showMessageBox(box))
+  return true
 }
 
 /** A check that fails or takes too long must not keep the operator from closing. */
@@ -79,23 +92,23 @@ async function closeDown() {
   flags.forceQuit = true
   // The window may have been rebuilt while the boxes were open.
   const window = dependencies.getMainWindow()
-  const cleanup = dependencies.cleanupAllResources().then(
-    () => true,
-    (error) => {
-      console.warn('[Close] the clean-up failed:', error)
-      return true
-    },
-  )
-  if (!(await within(CLEANUP_TIMEOUT_MS, cleanup, false))) {
-    console.warn('[Close] the clean-up takes too long, it goes on in the background')
-  }
+  await bounded('the clean-up', dependencies.cleanupAllResources)
   // The page keeps its login there: the next start asks for one.
-  const clearing = session.defaultSession
-    .clearStorageData({ storages: ['localstorage', 'cookies', 'indexdb'] })
-    .catch((error) => console.warn("[Close] the page's data could not be cleared:", error))
-  await within(CLEANUP_TIMEOUT_MS, clearing, undefined)
+  await bounded("clearing the page's data", () =>
+    session.defaultSession.clearStorageData({ storages: ['localstorage', 'cookies', 'indexdb'] }),
+  )
+  // Arranged before the steps that could fail.
   setTimeout(() => app.exit(0), CLOSE_FORCE_EXIT_DELAY_MS).unref()
-  if (window && !window.isDestroyed()) window.destroy()
+  await attempt('Close', "the window's end", () => {
+    if (window && !window.isDestroyed()) window.destroy()
+  })
   // Other windows may still be open, so the last one closing is no signal to rely on.
   app.quit()
+}
+
+/** Neither a failure nor a hanging step keeps the program open. */
+async function bounded(name: string, work: () => Promise<void>) {
+  const done = attempt('Close', name, work).then(() => true)
+  if (await within(CLEANUP_TIMEOUT_MS, done, false)) return
+  console.warn(`[Close] ${name} takes too long and goes on in the background`)
 }

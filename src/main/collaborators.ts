@@ -33,6 +33,8 @@ export interface PrintQueueHandler {
   moveTaskToTop(taskId: string): Promise<QueueReply>
   deleteQueueTask?(taskId: string, taskType: string): Promise<QueueReply>
   clearRecords?(type: string): Promise<QueueReply>
+  /** held by a print loop, or by the background confirmation that follows */
+  _isTaskBeingExecuted(taskId: string): boolean
   _startAbnormalPrinterMonitor?(printer: string): void
   _isAbnormalMonitorActive?(printer: string): boolean
   _kickAbnormalMonitor?(printer: string): void

@@ -35,6 +35,15 @@ test('three late ticks in a row relaunch the program, and the time is kept', () 
   expect(fs.readFileSync(lastRelaunch, 'utf8')).toBe(`${Date.now()}`)
 })
 
+test('a program that hangs ends even when its relaunch fails', () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  app.relaunch.mockImplementationOnce(() => {
+    throw new Error('broken')
+  })
+  for (const late of [20_000, 20_000, 20_000]) tick({ late })
+  expect(app.exit).toHaveBeenCalledOnce()
+})
+
 test('a relaunch waits until the last one is five minutes ago', () => {
   fs.writeFileSync(lastRelaunch, `${Date.now()}\n`)
   for (let time = 0; time < 285_000; time += 95_000) tick({ late: 90_000 })

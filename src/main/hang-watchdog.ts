@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { type App, powerMonitor } from 'electron'
+import { attempt } from './attempt'
 
 const HANG_CHECK_INTERVAL = 5000
 const HANG_LAG_THRESHOLD = 10_000
@@ -36,7 +37,8 @@ export function startHangWatchdog(app: Pick<App, 'getPath' | 'relaunch' | 'exit'
       console.error('[HangWatchdog] relaunch not recorded:', (error as Error).message)
     }
     console.error('[HangWatchdog] the program hangs: relaunch')
-    app.relaunch()
+    // When this fails, the external watchdog still starts the program again.
+    void attempt('HangWatchdog', 'the relaunch', () => app.relaunch())
     app.exit(0)
   }
 

@@ -1,13 +1,19 @@
 import { BrowserWindow } from 'electron'
 import { getDeployment } from '../shared/deployment'
 import { t } from '../shared/messages'
+import { bringForward } from './bring-forward'
+import { ISOLATED, keepInPlace } from './keep-in-place'
+import { isSameOrigin } from './own-address'
 import { getResourcePath } from './resource-path'
+
+/** Pages of the release platform keep their data apart, and are not bound by the operator's page's policy. */
+const PARTITION = 'release-platform'
 
 let manualWindow: BrowserWindow | null = null
 
 /** Shows the online manual in the one window that it has. */
 export function openManualWindow(): { success: true } {
-  if (manualWindow && !manualWindow.isDestroyed()) manualWindow.focus()
+  if (manualWindow && !manualWindow.isDestroyed()) bringForward(manualWindow)
   else manualWindow = createManualWindow()
   return { success: true }
 }
@@ -22,10 +28,9 @@ function createManualWindow() {
     autoHideMenuBar: true,
     show: false,
     webPreferences: {
+      ...ISOLATED,
       preload: getResourcePath('out/preload/manual.cjs'),
-      contextIsolation: true,
-      nodeIntegration: false,
-      sandbox: true,
+      partition: PARTITION,
     },
   })
   window.on('page-title-updated', (event) => event.preventDefault())
@@ -34,24 +39,18 @@ function createManualWindow() {
     manualWindow = null
   })
 
+  const { releasePlatform } = getDeployment()
   const load = (address: string) =>
     window.loadURL(address).catch((error) => {
       console.error('[System] manual not loaded:', error)
       // Left hidden, the window could be neither seen nor closed, and no other would be opened.
       if (!window.isDestroyed()) window.show()
     })
-  window.webContents.setWindowOpenHandler(({ url }) => {
-    if (isOnReleasePlatform(url)) void load(url)
-    return { action: 'deny' }
+  keepInPlace(window.webContents, {
+    isOwn: (address) => isSameOrigin(address, releasePlatform),
+    onNewWindow: (address) => void load(address),
+    mayAsk: ['open-external-url'],
   })
-  window.webContents.on('will-navigate', (event) => {
-    if (!isOnReleasePlatform(event.url)) event.preventDefault()
-  })
-  void load(`${getDeployment().releasePlatform}/site/manual`)
+  void load(`${releasePlatform}/site/manual`)
   return window
-}
-
-function isOnReleasePlatform(address: string): boolean {
-  const { origin } = new URL(getDeployment().releasePlatform)
-  return URL.canParse(address) && new URL(address).origin === origin
 }

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
 import type { SystemPrinterEntry } from '../shared/bridge/requests'
 import { isVirtualPrinter } from '../shared/virtual-printers'
-import { runCommand } from './windows-command'
+import { runShellLine } from './windows-command'
 
 /** The printers installed on this computer that print on paper; none without a window to ask through. */
 export async function listRealPrinters(
@@ -26,11 +26,12 @@ export async function listRealPrinters(
   }
 }
 
-const DEFAULT_PRINTER_KEY = 'HKCU\\Software\\Microsoft\\Windows NT\\CurrentVersion\\Windows'
+/** In its own code page Windows may have no characters for the printer's name. */
+const DEFAULT_PRINTER =
+  'chcp 65001 >nul & reg query "HKCU\\Software\\Microsoft\\Windows NT\\CurrentVersion\\Windows" /v Device'
 
 /** The platform lists the printers but doesn't say which is the default; Windows keeps it as `name,driver,port`. */
 async function getDefaultPrinterName(): Promise<string | undefined> {
-  const query = ['query', DEFAULT_PRINTER_KEY, '/v', 'Device']
-  const { stdout } = await runCommand('reg', query, { timeLimit: 2000 })
+  const { stdout } = await runShellLine(DEFAULT_PRINTER, { timeLimit: 2000 })
   return /\sREG_SZ\s+([^,]+),/.exec(stdout)?.[1]
 }

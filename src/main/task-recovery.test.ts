@@ -1,8 +1,9 @@
 import { EventEmitter } from 'node:events'
 import fs from 'node:fs'
 import { type BrowserWindow, ipcMain } from 'electron'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { thisPc } from '../../sim/pc'
+import { flags } from './exit-flag'
 import { initTaskRecovery, showTaskRecoveryDialog } from './task-recovery'
 
 interface Dialog extends EventEmitter {
@@ -14,8 +15,12 @@ const { opened } = vi.hoisted(() => ({ opened: [] as Dialog[] }))
 vi.mock('electron', async (importActual) => ({
   ...(await importActual<typeof import('electron')>()),
   BrowserWindow: class extends EventEmitter {
-    webContents = new EventEmitter()
+    webContents = Object.assign(new EventEmitter(), {
+      setWindowOpenHandler() {},
+      session: { setPermissionRequestHandler() {}, setPermissionCheckHandler() {} },
+    })
     isDestroyed = () => false
+    show() {}
     constructor() {
       super()
       opened.push(this)
@@ -46,9 +51,15 @@ async function open(taskNames: string[]) {
   return { answer, dialog, page }
 }
 
+const owner = { isDestroyed: vi.fn(() => false) }
 beforeEach(() => {
-  vi.spyOn(console, 'log').mockReturnValue()
-  initTaskRecovery({ getMainWindow: () => ({ isDestroyed: () => false }) as BrowserWindow })
+  for (const level of ['log', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
+  owner.isDestroyed.mockReturnValue(false)
+  initTaskRecovery({ getMainWindow: () => owner as unknown as BrowserWindow })
+})
+afterEach(() => {
+  vi.useRealTimers()
+  flags.forceQuit = false
 })
 
 test('only the dialog itself can answer, and it leaves nothing behind', async () => {
@@ -62,19 +73,47 @@ test('only the dialog itself can answer, and it leaves nothing behind', async ()
   expect(pageFiles()).toEqual([])
 })
 
-test.each([
-  ['is closed', (dialog: Dialog) => dialog.close()],
-  ['loses its page', (dialog: Dialog) => dialog.webContents.emit('render-process-gone', {}, {})],
-])('a dialog that %s keeps the tasks', async (_how, end) => {
-  vi.spyOn(console, 'error').mockReturnValue()
+test.each<[how: string, end: (dialog: Dialog) => unknown, answer: number | null]>([
+  ['is closed', (dialog) => dialog.close(), 1],
+  ['loses its page', (dialog) => dialog.webContents.emit('render-process-gone', {}, {}), 1],
+  [
+    'ends with the program',
+    (dialog) => {
+      flags.forceQuit = true
+      dialog.close()
+    },
+    null,
+  ],
+  [
+    'is closed by Windows together with its main window',
+    (dialog) => {
+      dialog.close()
+      owner.isDestroyed.mockReturnValue(true)
+    },
+    null,
+  ],
+])('a dialog that %s', async (_how, end, expected) => {
   const { answer, dialog, page } = await open([])
   expect(page).toContain('检测到上次处理中异常结束的任务，')
   end(dialog)
+  expect(await answer).toBe(expected)
+})
+
+test('a page that hangs does not lock the main window for longer than its countdown', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const { answer, dialog } = await open(['A1'])
+  const ended = vi.fn()
+  dialog.once('closed', ended)
+  vi.advanceTimersByTime(100_000)
+  dialog.emit('ready-to-show')
+  vi.advanceTimersByTime(15_000)
+  expect(ended).not.toHaveBeenCalled()
+  vi.advanceTimersByTime(1000)
   expect(await answer).toBe(1)
 })
 
-test('without a main window the tasks are kept and nothing opens', async () => {
+test('without a main window nothing opens and nothing is decided', async () => {
   opened.length = 0
   initTaskRecovery({ getMainWindow: () => null })
-  expect([await showTaskRecoveryDialog(['A1']), opened]).toEqual([1, []])
+  expect([await showTaskRecoveryDialog(['A1']), opened]).toEqual([null, []])
 })

@@ -2,6 +2,8 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { app, BrowserWindow, type IpcMainEvent, ipcMain } from 'electron'
 import { getLanguage, t } from '../shared/messages'
+import { isEnding } from '../shell-state'
+import { ISOLATED, keepInPlace } from './keep-in-place'
 import { recoveryDialogPage } from './recovery-dialog-page'
 import { getResourcePath } from './resource-path'
 import { RECOVERY_COUNTDOWN_SECONDS } from './shell-constants'
@@ -11,6 +13,10 @@ export { checkProcessingPrintTasks } from './processing-tasks'
 const CHANNEL = 'recovery-dialog-result'
 /** Leaves the tasks in the queue; the other answer, 0, deletes them. */
 const SKIP = 1
+/** The page counts down itself. This ends a page that hangs, and with it the lock on the main window. */
+const COUNTDOWN_MS = (RECOVERY_COUNTDOWN_SECONDS + 1) * 1000
+/** On a PC that is just starting, the page may take long to come; nothing is locked until then. */
+const LOADING_LIMIT_MS = 120_000
 
 let getMainWindow = (): BrowserWindow | null => null
 
@@ -18,10 +24,13 @@ export function initTaskRecovery(deps?: { getMainWindow?: typeof getMainWindow }
   if (typeof deps?.getMainWindow === 'function') getMainWindow = deps.getMainWindow
 }
 
-/** Asks what is to become of the tasks that were printing when the program last ended: 0 or 1. */
-export async function showTaskRecoveryDialog(taskNames: string[]): Promise<number> {
+/**
+ * Asks what is to become of the tasks that were printing when the program last ended: 0 or 1, or null
+ * when the dialog ended with its main window or with the program, which decides nothing.
+ */
+export async function showTaskRecoveryDialog(taskNames: string[]): Promise<number | null> {
   const parent = getMainWindow()
-  if (!parent || parent.isDestroyed()) return SKIP
+  if (!parent || parent.isDestroyed()) return null
   try {
     return await ask(parent, taskNames)
   } catch (error) {
@@ -30,28 +39,34 @@ export async function showTaskRecoveryDialog(taskNames: string[]): Promise<numbe
   }
 }
 
-function ask(parent: BrowserWindow, taskNames: string[]): Promise<number> {
+function ask(parent: BrowserWindow, taskNames: string[]): Promise<number | null> {
   const dialog = openWindow(parent)
   const { webContents } = dialog
   const page = path.join(app.getPath('temp'), `recovery-dialog-${Date.now()}.html`)
   return new Promise((resolve) => {
     const onAnswer = (event: IpcMainEvent, answer: number) => {
       if (event.sender !== webContents) return
-      ipcMain.off(CHANNEL, onAnswer)
       resolve(answer)
-      dialog.close()
+      dialog.destroy()
     }
     const giveUp = (reason: unknown) => {
       console.error('[Main] task-recovery dialog failed:', reason)
       if (!dialog.isDestroyed()) dialog.destroy()
     }
+    let limit = setTimeout(giveUp, LOADING_LIMIT_MS, 'its page does not come')
     ipcMain.on(CHANNEL, onAnswer)
     dialog.once('closed', () => {
+      clearTimeout(limit)
       ipcMain.off(CHANNEL, onAnswer)
       removePage(page)
-      resolve(SKIP)
+      // Windows closes the dialog of a window before the window itself.
+      setImmediate(() => resolve(parent.isDestroyed() || isEnding() ? null : SKIP))
     })
-    dialog.once('ready-to-show', () => dialog.show())
+    dialog.once('ready-to-show', () => {
+      dialog.show()
+      clearTimeout(limit)
+      limit = setTimeout(giveUp, COUNTDOWN_MS, 'nobody answered')
+    })
     // Being modal, a dead page would lock the operator out of the main window.
     webContents.once('render-process-gone', (_event, details) => giveUp(details.reason))
     loadPage(dialog, page, taskNames).catch(giveUp)
@@ -68,7 +83,7 @@ function removePage(file: string) {
 }
 
 function openWindow(parent: BrowserWindow) {
-  return new BrowserWindow({
+  const dialog = new BrowserWindow({
     width: 420,
     height: 260,
     parent,
@@ -80,14 +95,14 @@ function openWindow(parent: BrowserWindow) {
     maximizable: false,
     show: false,
     webPreferences: {
+      ...ISOLATED,
       preload: getResourcePath('out/preload/recovery-dialog.cjs'),
-      contextIsolation: true,
-      nodeIntegration: false,
-      sandbox: true,
       // The main window's content policy does not hold in a partition of its own.
       partition: 'recovery-dialog',
     },
   })
+  keepInPlace(dialog.webContents)
+  return dialog
 }
 
 async function loadPage(dialog: BrowserWindow, file: string, taskNames: string[]) {

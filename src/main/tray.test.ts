@@ -45,6 +45,7 @@ const window = { shown: false, calls: [] as string[] }
 const note = (call: string) => () => void window.calls.push(call)
 const mainWindow = {
   isDestroyed: () => false,
+  isMinimized: () => false,
   isVisible: () => window.shown,
   show: note('show'),
   focus: note('focus'),
@@ -83,7 +84,7 @@ test('one icon, with a menu that leads back to the window and out through the cl
 })
 
 test.each([
-  [true, ['focus']],
+  [true, ['focus', 'skip taskbar: false']],
   [false, backOnScreen],
 ])('a click on the icon while the window is visible: %s', (shown, calls) => {
   createTray()

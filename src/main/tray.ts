@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import { type BrowserWindow, Menu, Notification, nativeImage, Tray } from 'electron'
 import { t } from '../shared/messages'
+import { bringMainWindowForward } from './bring-forward'
 import { openManualWindow } from './manual-window'
 import { getResourcePath } from './resource-path'
 
@@ -39,7 +40,7 @@ export function createTray() {
     tray = new Tray(image.isEmpty() ? file : image)
     tray.setToolTip(t('main.tray.tooltip'))
     tray.setContextMenu(buildMenu())
-    tray.on('click', onClick)
+    tray.on('click', showMainWindow)
   } catch (error) {
     console.error('[Tray] not created:', (error as Error).message)
     destroyTray()
@@ -76,24 +77,7 @@ function buildMenu() {
   ])
 }
 
-function onClick() {
-  const window = currentWindow()
-  if (window?.isVisible()) window.focus()
-  else showMainWindow()
-}
-
-function showMainWindow() {
-  const window = currentWindow()
-  window?.show()
-  window?.focus()
-  window?.setSkipTaskbar(false)
-}
-
-/** While the window is rebuilt after a crash, the getter may still name the old one. */
-function currentWindow() {
-  const window = getMainWindow()
-  return window && !window.isDestroyed() ? window : null
-}
+const showMainWindow = () => void bringMainWindowForward(getMainWindow())
 
 async function showManual() {
   try {

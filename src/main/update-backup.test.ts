@@ -2,7 +2,11 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { thisPc } from '../../sim/pc'
-import { hasUpdateBackupData, restoreUpdateBackupDataAsync } from './update-backup'
+import {
+  hasUpdateBackupData,
+  putBackUpdateData,
+  restoreUpdateBackupDataAsync,
+} from './update-backup'
 
 const root = path.join(thisPc().profile, 'AppData/Roaming')
 
@@ -57,3 +61,17 @@ test.each(['olvane-tavrik', 'olvane-tavrik.update-backup'])(
     })
   },
 )
+
+test('at the start a scanner that looks at the data is waited for', () => {
+  const pauses = vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out')
+  const rename = fs.renameSync
+  let looks = 0
+  vi.spyOn(fs, 'renameSync').mockImplementation((from, to) => {
+    if (++looks % 5) throw Object.assign(new Error('held'), { code: 'EPERM' })
+    rename(from, to)
+  })
+  layOut('olvane-tavrik', 'olvane-tavrik.update-backup')
+  putBackUpdateData()
+  expect(found()['olvane-tavrik']).toBe('olvane-tavrik.update-backup')
+  expect(pauses).toHaveBeenCalledTimes(8)
+})

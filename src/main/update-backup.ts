@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { whileHeldSync } from '../modules/state-file'
 
 /**
  * The installer moves the per-user data aside during an update and back afterwards. When it did not
@@ -14,6 +15,12 @@ const DATA_FOLDERS = [
 ]
 const BACKUP = '.update-backup'
 const MOVED_ASIDE = '.update-tmp'
+
+/**
+ * Windows moves no folder in which anybody has a file open, and right after an installation scanners look
+ * at every file. Without its data the program would start as a new terminal, so it waits up to 10 s.
+ */
+const PATIENCE = Array<number>(40).fill(250)
 
 /** Where Windows keeps the per-user data of all programs; null on other systems. */
 function getDataRoot() {
@@ -37,11 +44,13 @@ export function hasUpdateBackupData(): boolean {
  * Moves the data back, without removing what stood in its place. Done before the platform has opened
  * a file in the data folder: from then on Windows no longer lets the folder be moved.
  */
-export function putBackUpdateData() {
+export const putBackUpdateData = () => putBack(PATIENCE)
+
+function putBack(pauses: number[]) {
   try {
     const root = getDataRoot()
     if (root === null) return
-    for (const name of DATA_FOLDERS) putBackFolder(path.join(root, name))
+    for (const name of DATA_FOLDERS) putBackFolder(path.join(root, name), pauses)
   } catch (error) {
     console.error('[Main][UpdateBackup] restore failed:', describe(error))
   }
@@ -49,7 +58,7 @@ export function putBackUpdateData() {
 
 /** Tries once more what could not be moved before, and removes what was moved aside. */
 export async function restoreUpdateBackupDataAsync(): Promise<void> {
-  putBackUpdateData()
+  putBack([])
   try {
     const root = getDataRoot()
     if (root === null) return
@@ -63,21 +72,21 @@ export async function restoreUpdateBackupDataAsync(): Promise<void> {
   }
 }
 
-function putBackFolder(live: string) {
+function putBackFolder(live: string, pauses: number[]) {
   const backup = live + BACKUP
   if (!fs.existsSync(backup)) return
   try {
-    moveAside(live)
+    whileHeldSync(pauses, () => moveAside(live))
   } catch (error) {
     console.warn('[Main][UpdateBackup] data in use, left for the next start:', describe(error))
     return
   }
   try {
-    fs.renameSync(backup, live)
+    whileHeldSync(pauses, () => fs.renameSync(backup, live))
     console.log('[Main][UpdateBackup] restored:', live)
   } catch (error) {
     console.error('[Main][UpdateBackup] not restored:', describe(error))
-    bringBack(live)
+    bringBack(live, pauses)
   }
 }
 
@@ -96,10 +105,10 @@ function findMovedAside(live: string) {
   return matching.sort().map((name) => path.join(parent, name))
 }
 
-function bringBack(live: string) {
+function bringBack(live: string, pauses: number[]) {
   try {
     const latest = findMovedAside(live).at(-1)
-    if (latest && !fs.existsSync(live)) fs.renameSync(latest, live)
+    if (latest && !fs.existsSync(live)) whileHeldSync(pauses, () => fs.renameSync(latest, live))
   } catch (error) {
     console.error('[Main][UpdateBackup] earlier data not put back:', describe(error))
   }

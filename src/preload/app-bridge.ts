@@ -143,6 +143,7 @@ export function createAppBridge(link: MainProcessLink) {
     getUpdateVersions: pass('get-update-versions'),
     getLatestVersion: pass('get-latest-version'),
 
+    getClosePasswordPrompt: ask('get-close-password-prompt'),
     submitClosePassword: (password: string) => message('close-password-submit', password),
     cancelClosePassword: () => message('close-password-cancel'),
 

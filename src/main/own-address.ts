@@ -1,0 +1,19 @@
+import path from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+/**
+ * Whether an address is that of a file, wherever in it the address points. The browser writes special
+ * characters and the drive letter in a way of its own, so the paths are compared.
+ */
+export function isAddressOfFile(address: string, file: string): boolean {
+  try {
+    return fileURLToPath(address).toLowerCase() === path.resolve(file).toLowerCase()
+  } catch {
+    return false // an address of another kind
+  }
+}
+
+/** Whether an address has the scheme, host and port of another one. */
+export function isSameOrigin(address: string, base: string): boolean {
+  return URL.canParse(address) && new URL(address).origin === new URL(base).origin
+}

@@ -1,0 +1,41 @@
+import { EventEmitter } from 'node:events'
+import type { BrowserWindow } from 'electron'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { shellState } from '../shell-state'
+import { watchSessionEnd } from './session-end'
+
+const did = vi.hoisted(() => [] as string[])
+vi.mock('./exit-flag', async (original) => ({
+  ...(await original<typeof import('./exit-flag')>()),
+  writeExitFlag: (reason: string) => did.push(reason),
+}))
+vi.mock('./watchdog', () => ({
+  startWatchdog: () => did.push('watchdog starts'),
+  stopWatchdog: () => did.push('watchdog ends'),
+}))
+
+vi.mock('../quit', () => ({ saveOrders: async () => void did.push('orders saved') }))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  did.length = 0
+})
+afterEach(() => {
+  vi.useRealTimers()
+  shellState.isUpdating = false
+})
+
+test.each([
+  [false, ['orders saved', 'normal', 'watchdog ends']],
+  [true, ['orders saved', 'watchdog ends']],
+])('the end of the session is orderly; while updating: %s', (isUpdating, expected) => {
+  shellState.isUpdating = isUpdating
+  const window = new EventEmitter()
+  watchSessionEnd(window as BrowserWindow)
+  window.emit('query-session-end', {})
+  window.emit('session-end', {})
+  // Windows waits for nothing that comes later.
+  expect(did).toEqual(expected)
+  vi.advanceTimersByTime(60_000)
+  expect(did.at(-1)).toBe('watchdog starts')
+})

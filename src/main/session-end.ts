@@ -1,0 +1,23 @@
+import type { BrowserWindow } from 'electron'
+import { saveOrders } from '../quit'
+import { shellState } from '../shell-state'
+import { writeExitFlag } from './exit-flag'
+import { startWatchdog, stopWatchdog } from './watchdog'
+
+/** Windows says the same to a program whose file an installer wants, and then may let it live. */
+const SPARED_AFTER_MS = 60_000
+
+/**
+ * Windows shuts down or logs off: it asks every program, then tells each one and ends it right after. No
+ * event of an ordinary quit comes.
+ */
+export function watchSessionEnd(window: BrowserWindow): void {
+  // While it still asks the others there is time to write.
+  window.on('query-session-end', () => void saveOrders())
+  window.on('session-end', () => {
+    // The reason of an update stands: the installer starts the new version.
+    if (!shellState.isUpdating) writeExitFlag('normal')
+    stopWatchdog()
+    setTimeout(startWatchdog, SPARED_AFTER_MS).unref()
+  })
+}
