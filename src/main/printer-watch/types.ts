@@ -26,3 +26,27 @@ export interface PrinterPoolEntry extends Required<Omit<HelperPrinterStatus, 'na
 
 /** What readers get: nobody has heard of a stale one for half an hour. */
 export type PrinterPoolReading = PrinterPoolEntry & { stale: boolean }
+
+/** Whether the helper reaches the PC or printer that a queue leads to. */
+export interface HostProbeEntry {
+  reachable: boolean
+  ports: unknown[]
+  /** milliseconds */
+  updatedAt: number
+}
+
+export type HelperCommand =
+  | { cmd: 'watch'; printers: string[] }
+  | { cmd: 'probe'; printer: string }
+  | { cmd: 'snapshot' | 'stop' }
+
+/** What the client tells its listeners. */
+export interface WatchEvents {
+  ready: []
+  printer_status: [status: Partial<PrinterPoolEntry> & Pick<HelperPrinterStatus, 'name' | 'state'>]
+  device_arrived: [deviceId: unknown]
+  device_removed: [deviceId: unknown]
+  probe_result: [result: HostProbeEntry & { host: string }]
+  snapshot: [printers: HelperPrinterStatus[]]
+  degraded: [reason: { reason: 'crash_loop'; count: number }]
+}

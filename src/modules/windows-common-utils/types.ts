@@ -8,8 +8,6 @@ export interface CommandOptions {
   timeout?: number
   /** bytes that each of its streams may give */
   maxBuffer?: number
-  windowsHide?: boolean
-  encoding?: BufferEncoding
 }
 
 /** What Windows' printer class says. The script host gives every value as text, PowerShell typed ones. */
@@ -55,6 +53,37 @@ export interface SpoolerJobEntry {
 export type PrintJobList =
   { success: true; jobs: SpoolerJobEntry[]; count: number } | { success: false; error: string }
 
+type Failure = { success: false; error: string }
+
+export type SpoolerServiceStatus =
+  | {
+      success: true
+      status: 'running' | 'stopped'
+      /** `state` is the service's number as text, "unknown" without one */
+      details: SpoolerState
+      /** what would start a stopped service */
+      command: string | undefined
+    }
+  | Failure
+
+interface SpoolerState {
+  isRunning: boolean
+  isStopped: boolean
+  state: string
+}
+
+export interface SpoolerRestartResult {
+  /** the service runs after it */
+  success: boolean
+  isRunning?: boolean
+  output?: SpoolerState
+  error?: string
+}
+
+/** Numbers of entries of the folder. */
+export type SpoolClearResult =
+  { success: true; deleted: number; failed: number; total: number } | Failure
+
 export interface TcpProbeResult {
   /** the port took a connection */
   success: boolean
@@ -76,4 +105,21 @@ export interface PrePrintVerdict {
   errorMessage: string | null
   /** the readings behind it */
   details?: { portName?: string; [reading: string]: unknown }
+}
+
+/** A printer's state in one word, and where it comes from. */
+export interface PrinterState {
+  state: 'normal' | 'offline' | 'error' | 'not_connected' | 'unknown'
+  message: string
+  source: 'spooler' | 'pnp' | 'query_failed'
+  canContinue: boolean
+  details: Record<string, unknown>
+}
+
+export interface WindowsVersionInfo {
+  name: 'Windows 10' | 'Windows 11' | 'Windows 11+' | 'Unsupported Windows'
+  version: 10 | 11
+  majorVersion: number
+  minorVersion: number
+  buildVersion: number
 }
