@@ -1,40 +1,154 @@
-import { notBuilt } from '../../shared/not-built'
+import type { ChildProcess } from 'node:child_process'
 import type { OrderItem } from '../../shared/records/print-task'
-import type { FileCopies, PdfValidateResult } from './protocol'
+import type {
+  FileCopies,
+  PdfTasks,
+  PdfTaskType,
+  PdfValidateResult,
+  PdfWorkerReply,
+} from './protocol'
+import { FORK_COOLDOWN_MS, tellStartFailure } from './start-failure'
+import { startWorker } from './start-worker'
 
-/** Hands PDF work to a process of its own, so that a stranger's file can hold up nothing here. */
+const TASK_TIMEOUT_MS = 60_000
+
+interface PendingRequest {
+  resolve(value: unknown): void
+  reject(error: Error): void
+  timer: NodeJS.Timeout
+}
+
+/**
+ * Hands PDF work to a process of its own, so that a stranger's file can hold up nothing here. Every
+ * request ends within a minute. A worker that ends takes its requests with it; the next one gets another.
+ */
 export class PdfWorkerHost {
+  _child: ChildProcess | null = null
+  _nextId = 1
+  readonly _pending = new Map<number, PendingRequest>()
+  _disposed = false
+  _forkFailStreak = 0
+  _forkCooldownUntil = 0
+
   /** False while no worker can be started; never fails. */
   ensureStarted(): boolean {
-    return notBuilt('ensureStarted')
+    return this._ensureStarted()
   }
+
   /** Gives the page count of the written file. */
   processPdf(
-    ...args: [
-      inputPath: string,
-      outputPath: string,
-      pageRange: string,
-      shrink: string,
-      paperSize: string,
-      copies: number,
-    ]
+    inputPath: string,
+    outputPath: string,
+    pageRange: string,
+    shrink: string,
+    paperSize: string,
+    copies: number,
   ): Promise<number | null> {
-    return notBuilt('processPdf', args)
+    const task = { inputPath, outputPath, pageRange, shrink, paperSize, copies }
+    return this._submit('process', task)
   }
-  mergePdfs(...args: [files: FileCopies[], outputPath: string]): Promise<void> {
-    return notBuilt('mergePdfs', args)
+
+  mergePdfs(files: FileCopies[], outputPath: string): Promise<void> {
+    return this._submit('merge', { files, outputPath })
   }
+
   /** Gives the path of the written PDF. */
-  convertImageToPdf(
-    ...args: [imagePath: string, orderItem: OrderItem, tempDir: string]
-  ): Promise<string> {
-    return notBuilt('convertImageToPdf', args)
+  convertImageToPdf(imagePath: string, orderItem: OrderItem, tempDir: string): Promise<string> {
+    return this._submit('convertImage', { imagePath, orderItem, tempDir })
   }
-  validatePdf(...args: [filePath: string]): Promise<PdfValidateResult> {
-    return notBuilt('validatePdf', args)
+
+  validatePdf(filePath: string): Promise<PdfValidateResult> {
+    return this._submit('validate', { filePath })
   }
+
   dispose(): void {
-    notBuilt('dispose')
+    this._disposed = true
+    this._endWorker('pdf worker 已销毁')
+  }
+
+  _ensureStarted(): boolean {
+    if (this._disposed) return false
+    // Its end may not have been told yet.
+    if (this._child?.connected) return true
+    if (this._child) this._onExit(this._child, this._child.exitCode)
+    if (Date.now() < this._forkCooldownUntil) return false
+    try {
+      const child = startWorker()
+      child.on('message', (reply) => this._onMessage(reply))
+      child.once('exit', (code) => this._onExit(child, code))
+      child.on('error', (error) => {
+        if (child === this._child) this._registerForkFailure('进程创建', error)
+        this._onExit(child, null)
+      })
+      this._child = child
+      this._forkFailStreak = 0
+      return true
+    } catch (error) {
+      this._registerForkFailure('fork', error)
+      return false
+    }
+  }
+
+  _registerForkFailure(stage: 'fork' | '进程创建', error: unknown): void {
+    this._forkFailStreak++
+    this._forkCooldownUntil = Date.now() + FORK_COOLDOWN_MS
+    tellStartFailure(stage, error, this._forkFailStreak)
+  }
+
+  _submit<Type extends PdfTaskType, Result>(type: Type, task: PdfTasks[Type]): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      if (!this._ensureStarted()) {
+        const reason = this._disposed ? '已销毁' : '暂不可用(创建失败熔断中)'
+        return reject(new Error(`pdf worker ${reason}`))
+      }
+      const id = this._nextId++
+      const timer = setTimeout(() => this._onTimeOut(id, type), TASK_TIMEOUT_MS).unref()
+      this._pending.set(id, { resolve: resolve as (value: unknown) => void, reject, timer })
+      const child = this._child
+      child?.send({ id, type, ...task }, (error) => error && this._onExit(child, null))
+    })
+  }
+
+  _onMessage(message: unknown): void {
+    const reply = message as PdfWorkerReply | null
+    // The answer to a request that was given up is not waited for any more.
+    const request = reply && this._take(reply.id)
+    if (!request) return
+    if (reply.ok) request.resolve(reply.result ?? reply.pageCount)
+    else request.reject(new Error(reply.error || 'pdf worker 处理失败'))
+  }
+
+  /** Also for a worker that is of no more use: nothing that it still does is heard. */
+  _onExit(child: ChildProcess, code: number | null): void {
+    if (child !== this._child) return
+    console.warn(
+      `[pdf-worker-host] worker 退出（code=${code}），在途任务 ${this._pending.size} 个将失败回退`,
+    )
+    this._endWorker(`pdf worker 退出（code=${code}）`)
+  }
+
+  private _onTimeOut(id: number, type: PdfTaskType) {
+    const request = this._take(id)
+    console.warn(
+      `[pdf-worker-host] 任务 ${id}（${type}）处理超时(${TASK_TIMEOUT_MS}ms)，重启 worker`,
+    )
+    request?.reject(new Error('pdf worker 处理超时'))
+    // Its exit may take a while, and must not cost those who ask meanwhile.
+    if (this._child) this._onExit(this._child, null)
+  }
+
+  private _take(id: number) {
+    const request = this._pending.get(id)
+    clearTimeout(request?.timer)
+    this._pending.delete(id)
+    return request
+  }
+
+  private _endWorker(reason: string) {
+    const child = this._child
+    this._child = null
+    child?.kill('SIGKILL')
+    for (const id of [...this._pending.keys()]) this._take(id)?.reject(new Error(reason))
   }
 }
 

@@ -1,0 +1,46 @@
+import { once } from 'node:events'
+import fs from 'node:fs'
+import { Worker } from 'node:worker_threads'
+import { within } from '../../shared/time-limit'
+import { checkPdf } from './check-pdf'
+import type { PdfValidateResult, PdfWorkerReply } from './protocol'
+import { WORKER_PROGRAM } from './worker-program'
+
+const PDF_LOAD_TIMEOUT_MS = 60_000
+
+/**
+ * In Electron all threads of a process share 4 GB for their objects: a thread without a limit of its own
+ * could use them up, which ends the whole program.
+ */
+const LIMITS = { maxOldGenerationSizeMb: 2048 }
+
+/**
+ * The worker's look into a file, for a computer that forbids the program to start processes. A thread of
+ * this one does it, which a stranger's file can hold up or fill without harm to the rest.
+ */
+export async function checkInThread(filePath: string): Promise<PdfValidateResult> {
+  try {
+    // Its text, since threads find no files in a packed archive.
+    const program = await fs.promises.readFile(WORKER_PROGRAM, 'utf8')
+    const thread = new Worker(program, { eval: true, resourceLimits: LIMITS })
+    try {
+      const answer = once(thread, 'message') as Promise<[PdfWorkerReply]>
+      thread.postMessage({ id: 1, type: 'validate', filePath })
+      const [reply] = await within(PDF_LOAD_TIMEOUT_MS, answer, [undefined])
+      if (reply?.ok) return reply.result as PdfValidateResult
+      return damaged('PDF解析超时(60s)，文件可能损坏或过大')
+    } finally {
+      void thread.terminate()
+    }
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException
+    // Without a thread the first bytes must do.
+    return code === 'ERR_WORKER_OUT_OF_MEMORY' ? damaged(message) : checkPdf(filePath)
+  }
+}
+
+const damaged = (error: string): PdfValidateResult => ({
+  ok: false,
+  errorCode: 'file_corrupted',
+  error,
+})

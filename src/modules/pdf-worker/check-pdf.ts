@@ -1,0 +1,26 @@
+import fs from 'node:fs'
+import type { PdfValidateResult } from './protocol'
+
+type Open = (pdf: Uint8Array) => Promise<{ getPageCount(): number }>
+
+/**
+ * Whether a customer's file is a document that can be printed, whole. Never fails. Who has nothing to
+ * open it with learns from its first bytes whether it is one at all.
+ */
+export async function checkPdf(filePath: string, open?: Open): Promise<PdfValidateResult> {
+  let errorCode: 'file_access_error' | 'file_corrupted' = 'file_access_error'
+  try {
+    const pdf = await fs.promises.readFile(filePath)
+    const header = pdf.toString('utf8', 0, 5)
+    if (header !== '%PDF-') {
+      return { ok: false, errorCode: 'invalid_pdf', error: `文件头: ${header}` }
+    }
+    if (!open) return { ok: true, pageCount: 1 }
+    errorCode = 'file_corrupted'
+    const pageCount = (await open(pdf)).getPageCount()
+    if (!pageCount) throw new Error('没有页面')
+    return { ok: true, pageCount }
+  } catch (error) {
+    return { ok: false, errorCode, error: error instanceof Error ? error.message : String(error) }
+  }
+}

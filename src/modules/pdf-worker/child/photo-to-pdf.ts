@@ -1,0 +1,69 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import {
+  concatTransformationMatrix,
+  drawObject,
+  PDFDocument,
+  type PDFImage,
+  popGraphicsState,
+  pushGraphicsState,
+} from '@cantoo/pdf-lib'
+import { paperSize, type Size } from '../../../shared/pdf-composer/sheets'
+import type { OrderItem } from '../../../shared/records/print-task'
+import type { PdfTasks } from '../protocol'
+import { exifOrientation, orient } from './exif-orientation'
+import { writeResult } from './write-result'
+
+/** Makes a page of a photo that covers it to every edge; what is too much is cut off evenly. */
+export async function photoToPdf(task: PdfTasks['convertImage']): Promise<string> {
+  const photo = await fs.promises.readFile(task.imagePath)
+  const pdf = await PDFDocument.create({ updateMetadata: false })
+  const image = await embed(pdf, photo)
+  const orientation = exifOrientation(photo)
+  const isOnItsSide = orientation > 4
+  const width = isOnItsSide ? image.height : image.width
+  const height = isOnItsSide ? image.width : image.height
+
+  const paper = paperFor(task.orderItem)
+  const page = pdf.addPage([paper.width, paper.height])
+  const scale = Math.max(paper.width / width, paper.height / height)
+  const drawn = { width: width * scale, height: height * scale }
+  const x = (paper.width - drawn.width) / 2
+  const y = (paper.height - drawn.height) / 2
+  page.pushOperators(
+    pushGraphicsState(),
+    concatTransformationMatrix(drawn.width, 0, 0, drawn.height, x, y),
+    concatTransformationMatrix(...orient(orientation)),
+    drawObject(page.node.newXObject('Photo', image.ref)),
+    popGraphicsState(),
+  )
+
+  const random = Math.random().toString(36).slice(2, 8).padEnd(6, '0')
+  const file = path.join(task.tempDir, 'photo-print-pdfs', `photo_${Date.now()}_${random}.pdf`)
+  await writeResult(file, await pdf.save())
+  return file
+}
+
+/** By its contents: phones and people name photos as they like. */
+async function embed(pdf: PDFDocument, photo: Uint8Array): Promise<PDFImage> {
+  try {
+    return await pdf.embedJpg(photo)
+  } catch {
+    return pdf.embedPng(photo).catch((error: Error) => {
+      throw new Error(`图片无法嵌入PDF: ${error.message}`)
+    })
+  }
+}
+
+const millimetres = (width: number, height: number): Size => ({
+  width: (width / 25.4) * 72,
+  height: (height / 25.4) * 72,
+})
+
+/** Photo paper is named by its longer side in inches. */
+const PHOTO_PAPER: Record<string, Size> = { 5: millimetres(89, 127), 6: millimetres(102, 152) }
+
+function paperFor({ method, format_size, paper_size }: OrderItem): Size {
+  const photo = method ? PHOTO_PAPER[String(format_size)] : undefined
+  return photo ?? paperSize(paper_size)
+}

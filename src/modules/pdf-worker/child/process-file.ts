@@ -1,0 +1,22 @@
+import fs from 'node:fs'
+import { arrangePages, isSeveralUp } from '../../../shared/pdf-composer/arrange'
+import { openPdf } from '../../../shared/pdf-composer/open-pdf'
+import type { PdfTasks } from '../protocol'
+import { writeResult } from './write-result'
+
+/**
+ * Writes the pages that were ordered of one document, and tells how many pages that gives. Copies are
+ * in it only when they share sheets; otherwise the printer makes them.
+ */
+export async function processFile(task: PdfTasks['process']): Promise<number> {
+  const { inputPath, outputPath, pageRange, shrink, paperSize, copies } = task
+  const pdf = await fs.promises.readFile(inputPath)
+  const arranged = await arrangePages(pdf, {
+    pageRange,
+    shrink,
+    paperSize,
+    copies: isSeveralUp(shrink) ? copies : 1,
+  })
+  await writeResult(outputPath, arranged ? await arranged.save() : pdf)
+  return arranged?.pageCount ?? (await openPdf(pdf)).getPageCount()
+}

@@ -1,0 +1,37 @@
+import { openPdf } from '../../../shared/pdf-composer/open-pdf'
+import { checkPdf } from '../check-pdf'
+import type { PdfTasks, PdfTaskType, PdfWorkerReply } from '../protocol'
+import { mergeFiles } from './merge-files'
+import { photoToPdf } from './photo-to-pdf'
+import type { Port } from './port'
+import { processFile } from './process-file'
+
+type Answer = Omit<Extract<PdfWorkerReply, { ok: true }>, 'id' | 'ok'>
+
+const tasks: { [Type in PdfTaskType]: (task: PdfTasks[Type]) => Promise<Answer> } = {
+  process: async (task) => ({ pageCount: await processFile(task) }),
+  merge: async (task) => {
+    await mergeFiles(task)
+    return {}
+  },
+  convertImage: async (task) => ({ result: await photoToPdf(task) }),
+  validate: async ({ filePath }) => ({ result: await checkPdf(filePath, openPdf) }),
+}
+
+/** Begins each request as it comes. None of them ends this process. */
+export function answerRequests(port: Port): void {
+  port.onMessage(async (message) => {
+    const request = message as { id?: unknown; type?: unknown } | null | undefined
+    const id = request?.id
+    if (typeof id !== 'number') return
+    const type = String(request?.type)
+    const carryOut = (Object.hasOwn(tasks, type) ? tasks[type as PdfTaskType] : tasks.process) as (
+      task: unknown,
+    ) => Promise<Answer>
+    try {
+      port.post({ id, ok: true, ...(await carryOut(message)) })
+    } catch (error) {
+      port.post({ id, ok: false, error: (error as Error | null)?.message || String(error) })
+    }
+  })
+}

@@ -1,0 +1,51 @@
+import { drawSeveralUp } from './imposition'
+import { openPdf } from './open-pdf'
+import { pagesOf, readPageRanges } from './page-range'
+import { PrintDocument } from './print-document'
+import { paperSize, shrinkLayout } from './sheets'
+import type { SourcePages } from './source-pages'
+
+/** What a customer ordered of one document; what is left out leaves the document as it is. */
+export interface PageOrder {
+  /** such as "2,4-5" */
+  pageRange?: string
+  copies?: number
+  /** how many pages to a sheet, such as "4-1" */
+  shrink?: string
+  paperSize?: string
+}
+
+export const isSeveralUp = (shrink: string | undefined) => Boolean(shrink) && shrink !== '0'
+
+/**
+ * The ordered pages, copy after copy, then several of them to a sheet: a sheet can hold the end of one
+ * copy and the start of the next. Nothing comes back when the document is already what was ordered.
+ */
+export async function arrangePages(
+  pdf: Uint8Array,
+  { pageRange, copies = 1, shrink, paperSize: paper }: PageOrder,
+): Promise<PrintDocument | undefined> {
+  const ranges = readPageRanges(pageRange)
+  if (!ranges.length && !(copies > 1) && !isSeveralUp(shrink)) return
+  const source = await openPdf(pdf)
+  const pageCount = source.getPageCount()
+  const selected = ranges.length
+    ? pagesOf(ranges, pageCount).filter((page) => page >= 0 && page < pageCount)
+    : source.getPageIndices()
+  const pages = repeat(selected, copies)
+  const target = new PrintDocument()
+  if (isSeveralUp(shrink)) {
+    drawSeveralUp(target, target.open(source), pages, shrinkLayout(shrink), paperSize(paper))
+  } else appendPages(target, target.open(source), pages)
+  return target
+}
+
+/** A page can come up several times. */
+export function appendPages(target: PrintDocument, source: SourcePages, pages: number[]): void {
+  const taken = new Map([...new Set(pages)].map((page) => [page, source.copy(page)]))
+  for (const page of pages) target.addPage(taken.get(page))
+}
+
+/** Copy after copy: 1, 2, 3, 1, 2, 3. */
+export const repeat = (pages: number[], copies: number) =>
+  Array.from({ length: Math.max(1, copies) }, () => pages).flat()
