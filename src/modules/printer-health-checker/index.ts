@@ -1,23 +1,38 @@
 import type { BrowserWindow } from 'electron'
-import type { PrintQueueHandler } from '../../main/collaborators'
 import { attachMethods } from '../../shared/attach-methods'
+import type { QueueData } from '../../shared/records/queue-data'
 import type { PrinterOfflineState } from '../../shared/records/queue-replies'
-import type { TerminalSocketClient } from '../../terminal-socket-client'
 import { CONFIG } from './config'
 import { dataFetch } from './data-fetch'
+import { installedPrinters } from './installed-printers'
+import type { HostSource } from './network-host'
 import { offlineState } from './offline-state'
 import { patrol } from './patrol'
-import { probe } from './probe'
+import { printerCheck } from './printer-check'
+import { type ProbeGroup, probeGroups } from './probe'
 import { report } from './report'
-import type { BoundTerminal, StatusSamples, StorePrinter, SystemPrinter } from './types'
+import { withRetry } from './retry'
+import type { BoundTerminal, SampleRecords, StorePrinter, SystemPrinter } from './types'
+
+/** What the patrol uses of the order link. */
+interface OrderLink {
+  isConnected: boolean
+  ws?: { readyState: number; send(text: string): void } | null
+  deviceUniqueId?: string | null
+}
+
+/** What the patrol uses of the print queue: whether it is busy, and the watch over faulty printers. */
+interface QueueHandler {
+  readQueueFile(hideArchived: boolean): Pick<QueueData, 'queue'>
+  _isAbnormalMonitorActive(printerName: string): boolean
+  _startAbnormalPrinterMonitor(printerName: string): void
+}
 
 export interface HealthCheckerOptions {
-  wsClient?: TerminalSocketClient | null
-  queueHandler?: PrintQueueHandler | null
+  wsClient?: OrderLink | null
+  queueHandler?: QueueHandler | null
   mainWindow?: BrowserWindow | null
   deviceUniqueId?: string
-  /** the production address without it */
-  apiBaseUrl?: string
   checkIntervalMs?: number
   /** lets the details through to the console */
   debug?: boolean
@@ -28,16 +43,17 @@ export interface HealthCheckerOptions {
  * and the cloud. One a main window.
  */
 export class PrinterHealthChecker {
-  wsClient: TerminalSocketClient | null
-  queueHandler: PrintQueueHandler | null
+  wsClient: OrderLink | null
+  queueHandler: QueueHandler | null
   mainWindow: BrowserWindow | null
   deviceUniqueId: string
-  apiBaseUrl: string
   checkIntervalMs: number
   debug: boolean
 
   timerHandle: NodeJS.Timeout | null = null
   isRunning = false
+  _starting: Promise<void> | null = null
+  _isStopped = false
   /** by `db_` and the printer's id */
   readonly lastReportedState = new Map<string, 'offline' | 'error' | 'normal'>()
   _idleSkipRounds = 0
@@ -54,8 +70,15 @@ export class PrinterHealthChecker {
   _offlineStateFilePath = ''
   _offlineStateLoaded = false
 
-  readonly _statusConfirmCache = new Map<string, StatusSamples>()
+  /** the samples of the gate and, apart from them, those of the patrol */
+  readonly _statusConfirmCache: SampleRecords = new Map()
+  readonly _patrolConfirmCache: SampleRecords = new Map()
+  /** failed queries in a row, of all printers together */
   _unknownStreak = 0
+  _lastProbeIsNetwork: boolean | undefined
+  /** those that Windows called network printers when it was last asked */
+  readonly _networkPrinters = new Set<string>()
+  _lastHostSource: HostSource | undefined
   STATE_CONFIRM_WINDOW_MS: number = CONFIG.STATE_CONFIRM_WINDOW_MS
   STATE_CONFIRM_PROBE_DELAY_MS: number = CONFIG.STATE_CONFIRM_PROBE_DELAY_MS
   STATE_CONFIRM_MIN_SAMPLES: number = CONFIG.STATE_CONFIRM_MIN_SAMPLES
@@ -67,9 +90,29 @@ export class PrinterHealthChecker {
     this.queueHandler = options.queueHandler ?? null
     this.mainWindow = options.mainWindow ?? null
     this.deviceUniqueId = options.deviceUniqueId ?? ''
-    this.apiBaseUrl = options.apiBaseUrl ?? ''
     this.checkIntervalMs = options.checkIntervalMs || CONFIG.CHECK_INTERVAL_MS
     this.debug = options.debug ?? false
+    this._initOfflineStateFile()
+    this._loadOfflineState()
+  }
+
+  /** The next round asks everybody anew. */
+  invalidateCache(): void {
+    this._terminalInfo = null
+    this._dbPrintersCache = null
+    this._dbPrintersCacheTime = 0
+    this._systemPrintersCache = null
+    this._systemPrintersCacheTime = 0
+  }
+
+  _withRetry<Result>(
+    operation: () => Promise<Result>,
+    maxRetries = 3,
+    context = '',
+  ): Promise<Result> {
+    return withRetry(operation, maxRetries, (attempt, pause) =>
+      this._log('warn', `${context}: attempt ${attempt} failed, the next one in ${pause} ms`),
+    )
   }
 
   _log(level: 'log' | 'warn' | 'error', ...values: unknown[]): void {
@@ -79,14 +122,26 @@ export class PrinterHealthChecker {
 }
 
 type OfflineStateGroup = typeof offlineState
-type ProbeGroup = typeof probe
 type DataFetchGroup = typeof dataFetch
+type InstalledPrintersGroup = typeof installedPrinters
+type PrinterCheckGroup = typeof printerCheck
 type ReportGroup = typeof report
 type PatrolGroup = typeof patrol
 export interface PrinterHealthChecker
   extends OfflineStateGroup,
     ProbeGroup,
     DataFetchGroup,
+    InstalledPrintersGroup,
+    PrinterCheckGroup,
     ReportGroup,
     PatrolGroup {}
-attachMethods(PrinterHealthChecker, offlineState, probe, dataFetch, report, patrol)
+attachMethods(
+  PrinterHealthChecker,
+  offlineState,
+  ...probeGroups,
+  dataFetch,
+  installedPrinters,
+  printerCheck,
+  report,
+  patrol,
+)

@@ -1,12 +1,146 @@
-import { notBuilt } from '../../shared/not-built'
+import { getLocalLogger, LOG_ACTIONS } from '../local-logger'
 import type { PrinterHealthChecker } from '.'
+import { CONFIG } from './config'
+import type { PrinterFinding } from './printer-check'
+import { printerEntry, stateKey } from './printer-entry'
+import type { PrinterHealthReportEntry, StorePrinter, SystemPrinter } from './types'
 
-/** The round through the store's printers, every quarter of an hour. */
+/** A shop that always prints is patrolled in every tenth round. */
+const MAX_CONSECUTIVE_IDLE_SKIPS = 10
+
+const note = (scene: string, fields: Record<string, unknown>) =>
+  getLocalLogger().warn(LOG_ACTIONS.GATE_PROBE, { scene, ...fields })
+
+const isEntry = <Entry>(entry: Entry | undefined): entry is Entry => entry !== undefined
+
+/** The round through the store's printers, a quarter of an hour after the end of the one before. */
 export const patrol = {
-  start(this: PrinterHealthChecker): Promise<void> {
-    return notBuilt('start')
+  /** Fails when the cloud does not know the terminal. Without printers there is nothing to patrol. */
+  async start(this: PrinterHealthChecker): Promise<void> {
+    if (this.isRunning || this._isStopped || !this.deviceUniqueId) return
+    this._starting ??= this._tryToStart().finally(() => {
+      this._starting = null
+    })
+    await this._starting
   },
+
+  async _tryToStart(this: PrinterHealthChecker): Promise<void> {
+    if (!(await this._fetchTerminalInfo())) return
+    if (!(await this._fetchDbPrinters()).length) return
+    // Its window may have gone meanwhile.
+    if (this._isStopped) return
+    this.isRunning = true
+    void this._checkAndSchedule()
+  },
+
+  /** For news from the cloud: a start under way may still fail for reasons that are gone by now. */
+  async _startAnew(this: PrinterHealthChecker): Promise<void> {
+    await this._starting?.catch(() => {})
+    await this.start()
+  },
+
+  /** For good: a new window gets a new checker. A round under way goes on to its end. */
   stop(this: PrinterHealthChecker): void {
-    notBuilt('stop')
+    this._isStopped = true
+    this.isRunning = false
+    clearTimeout(this.timerHandle ?? undefined)
+    this.timerHandle = null
+  },
+
+  async _checkAndSchedule(this: PrinterHealthChecker): Promise<void> {
+    if (!this.isRunning) return
+    try {
+      await this._performCheck()
+    } catch (error) {
+      this._log('error', 'the round broke off:', (error as Error).message)
+    }
+    if (!this.isRunning) return
+    this.timerHandle = setTimeout(() => void this._checkAndSchedule(), this.checkIntervalMs)
+    this.timerHandle.unref()
+  },
+
+  async _performCheck(this: PrinterHealthChecker): Promise<void> {
+    if (!this._isTimeToCheck()) return
+    this._resetStatusCachesForCurrentPrinters()
+    if (!(await this._fetchTerminalInfo())) return
+    const printers = await this._fetchDbPrinters()
+    if (!printers.length) return
+    const installed = await this._getSystemPrintersViaHost().catch((error: Error) => {
+      note('patrol_sys_list_query_failed', { error: error.message })
+      return null
+    })
+    if (!installed) return
+    if (!installed.length) {
+      const dbList = printers.slice(0, 20).map(({ id, name }) => `${id}:${name}`)
+      note('patrol_sys_list_empty', { dbList: dbList.join(' | ') })
+      return this._reportAllDbPrintersOffline(printers)
+    }
+    this._forgetOtherPrinters(printers)
+    const findings = await this._checkInBatches(printers, installed)
+    const listOf = (member: keyof PrinterFinding) =>
+      findings.map((finding) => finding[member]).filter(isEntry)
+    const offline = [...listOf('offline'), ...listOf('error')]
+    const online = findings.length ? listOf('online') : this._knownWorking(printers)
+    this._reportToBackend({ offline, online })
+    this._watchUnavailable(offline)
+  },
+
+  _isTimeToCheck(this: PrinterHealthChecker): boolean {
+    if (this._isPrintingIdle()) {
+      this._idleSkipRounds = 0
+      return true
+    }
+    this._idleSkipRounds++
+    if (this._idleSkipRounds < MAX_CONSECUTIVE_IDLE_SKIPS) return false
+    this._log('warn', 'the shop prints without a pause: the round takes place all the same')
+    this._idleSkipRounds = 0
+    return true
+  },
+
+  /** Each round confirms its states by looks of its own; those of the print gate are kept apart. */
+  _resetStatusCachesForCurrentPrinters(this: PrinterHealthChecker): void {
+    this._patrolConfirmCache.clear()
+  },
+
+  _forgetOtherPrinters(this: PrinterHealthChecker, printers: StorePrinter[]): void {
+    const keys = new Set(printers.map(({ id }) => stateKey(id)))
+    for (const key of this.lastReportedState.keys()) {
+      if (!keys.has(key)) this.lastReportedState.delete(key)
+    }
+  },
+
+  /** Few at a time, since every look starts programs. */
+  async _checkInBatches(
+    this: PrinterHealthChecker,
+    printers: StorePrinter[],
+    installed: SystemPrinter[],
+  ): Promise<PrinterFinding[]> {
+    const findings: PrinterFinding[] = []
+    for (let at = 0; at < printers.length; at += CONFIG.MAX_CONCURRENT_CHECKS) {
+      const batch = printers.slice(at, at + CONFIG.MAX_CONCURRENT_CHECKS)
+      const found = await Promise.all(
+        batch.map((printer) => this._checkSinglePrinter(printer, installed)),
+      )
+      findings.push(...found.filter((finding) => finding !== null))
+    }
+    return findings
+  },
+
+  _knownWorking(this: PrinterHealthChecker, printers: StorePrinter[]): PrinterHealthReportEntry[] {
+    return printers
+      .filter(({ id }) => this.lastReportedState.get(stateKey(id)) === 'normal')
+      .map(printerEntry)
+      .filter((entry) => entry !== null)
+  },
+
+  /** Has printers watched that have just become unavailable. A failed query is no reason to. */
+  _watchUnavailable(this: PrinterHealthChecker, entries: PrinterHealthReportEntry[]): void {
+    const handler = this.queueHandler
+    if (!handler) return
+    for (const { name, error_type } of entries) {
+      if (error_type === 'detection_unknown' || handler._isAbnormalMonitorActive(name)) continue
+      handler._startAbnormalPrinterMonitor(name)
+      this._log('warn', `${name} is watched until it has recovered`)
+    }
   },
 }

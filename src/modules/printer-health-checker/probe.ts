@@ -1,31 +1,66 @@
-import { notBuilt } from '../../shared/not-built'
+import { withoutPc } from '../../shared/printer-host'
+import { printerKey } from '../windows-common-utils/caches'
 import type { PrinterHealthChecker } from '.'
+import { networkHost } from './network-host'
+import { statusConfirmation } from './status-confirmation'
+import { statusVerdicts } from './status-verdicts'
 import type { GateProbeConfig, ProbeResult } from './types'
+import { watchProbe } from './watch-probe'
+import { windowsProbe } from './windows-probe'
 
 /** Finds out what state a printer is in. */
-export const probe = {
+const probe = {
   detectWindowsPrinterStatus(
     this: PrinterHealthChecker,
-    ...args: [printerName: string]
+    printerName: string,
   ): Promise<ProbeResult> {
-    return notBuilt('detectWindowsPrinterStatus', args)
+    return this._detectWindowsPrinterStatus(printerName, this._statusConfirmCache)
   },
+
   /** The patrol's own entry: its samples never mix with those of the gate. */
   _detectPrinterStatus(
     this: PrinterHealthChecker,
-    ...args: [systemName: string, printer?: unknown]
+    systemName: string,
+    _printer?: unknown,
   ): Promise<ProbeResult> {
-    return notBuilt('_detectPrinterStatus', args)
+    return this._detectWindowsPrinterStatus(systemName, this._patrolConfirmCache)
   },
+
   getGateProbeConfig(this: PrinterHealthChecker): GateProbeConfig {
-    return notBuilt('getGateProbeConfig')
+    return {
+      stateConfirmMinSamples: this.STATE_CONFIRM_MIN_SAMPLES,
+      stateConfirmProbeDelayMs: this.STATE_CONFIRM_PROBE_DELAY_MS,
+      offlineRetryCount: this.OFFLINE_RETRY_COUNT,
+      offlineRetryDelayMs: this.OFFLINE_RETRY_DELAY_MS,
+    }
   },
-  /** The answer for one printer; without a name that of the last one probed. */
-  isLastProbeNetwork(this: PrinterHealthChecker, ...args: [printerName?: string]): boolean {
-    return notBuilt('isLastProbeNetwork', args)
-  },
+
   /** A share's name without its computer. */
-  _stripUncHost(this: PrinterHealthChecker, ...args: [name: string]): string {
-    return notBuilt('_stripUncHost', args)
+  _stripUncHost(this: PrinterHealthChecker, name: string): string {
+    return withoutPc(name).replace(/\\+$/, '').trim()
+  },
+
+  /** The answer for one printer; without a name that of the last one probed. */
+  isLastProbeNetwork(this: PrinterHealthChecker, printerName?: string): boolean {
+    if (printerName === undefined) return this._lastProbeIsNetwork ?? false
+    return this._networkPrinters.has(printerKey(printerName))
   },
 }
+
+export const probeGroups = [
+  ...[probe, watchProbe, windowsProbe],
+  ...[networkHost, statusVerdicts, statusConfirmation],
+]
+type Probe = typeof probe
+type WatchProbe = typeof watchProbe
+type WindowsProbe = typeof windowsProbe
+type NetworkHost = typeof networkHost
+type StatusVerdicts = typeof statusVerdicts
+type StatusConfirmation = typeof statusConfirmation
+export interface ProbeGroup
+  extends Probe,
+    WatchProbe,
+    WindowsProbe,
+    NetworkHost,
+    StatusVerdicts,
+    StatusConfirmation {}

@@ -28,6 +28,9 @@ export interface StatusSamples {
   firstSampleAt: number
 }
 
+/** By printer, see `printerKey`. */
+export type SampleRecords = Map<string, StatusSamples>
+
 export interface PrinterHealthReportEntry {
   name: string
   printer_id: CloudId | undefined

@@ -1,0 +1,46 @@
+import { playPrinterAlert } from '../../../main/printer-alert'
+import { t } from '../../../shared/message-lookup'
+import { isRecent } from '../../../shared/recent'
+import { LOG_ACTIONS } from '../../local-logger'
+import { logWarn } from '../../log-helpers'
+import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
+import type { BreakerStatus } from './circuit-breaker'
+
+const SILENCE_MS = 5 * 60_000
+
+/** How the shop hears of a printer's trouble. */
+export const printerNotices = {
+  /** Not awaited by anybody; at most once a printer and type in five minutes. */
+  _triggerPrinterAlert(this: Handler, printerName: string, errorType = 'printer_related'): void {
+    const key = `${printerName}::${errorType}`
+    if (isRecent(this._alertedPrinters.get(key) ?? 0, SILENCE_MS)) return
+    this._alertedPrinters.set(key, Date.now())
+    const printerAlias = this._printerAliasMap.get(printerName)
+    this._safeSend('printer-error-detected', {
+      printerName,
+      ...(printerAlias && { printerAlias }),
+      errorType,
+      message: t('main.queue.printerError', { name: printerAlias || printerName }),
+      timestamp: Date.now(),
+    })
+    void speak(this, printerName, printerAlias)
+  },
+
+  _notifyPrinterStatusChange(
+    this: Handler,
+    printerName: string,
+    status: BreakerStatus,
+    message: string,
+  ): void {
+    const timestamp = Date.now()
+    this._safeSend('printer-health-status-changed', { printerName, status, message, timestamp })
+  },
+}
+
+/** Silent where the settings say so. */
+async function speak({ mainWindow }: Handler, printerName: string, printerAlias = '') {
+  const result = await playPrinterAlert({ printerName, printerAlias }, mainWindow)
+  if (result.success || !result.error) return
+  const line = '[AutoPrintQueueHandlerV2] 语音播报检查或执行失败:'
+  logWarn(LOG_ACTIONS.GATE_PROBE, line, result.error)
+}
