@@ -81,6 +81,7 @@ export const archiveStats = {
       pickup_code_printed: task.pickup_code_printed === true,
       // Tells the parts of one order apart that went to different printers.
       ...(task.group_id != null && { group_id: task.group_id }),
+      ...(task.pushed_at && { pushed_at: task.pushed_at }),
       ...(task.manual_retry_count != null && { manual_retry_count: task.manual_retry_count }),
     }
   },

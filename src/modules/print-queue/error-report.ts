@@ -1,31 +1,108 @@
-import { notBuilt } from '../../shared/not-built'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
+import { LOG_ACTIONS } from '../log-actions'
+import { logError, stringifyArg } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
-import type { FileCheckError, PurgeResult, ReportBatchResult } from './types'
+import type { FileCheckError, ReportBatchResult } from './types'
 
-type WithItem = { orderItem?: OrderItem }
+interface WithItem {
+  orderItem?: OrderItem
+}
 
-/** Reports many items of a task at once, and gives up tasks whose files are gone. */
+interface FileErrorReport extends ReportBatchResult {
+  results: ({ order_item_id?: number | string } & (
+    | { success: true; errorCode: string }
+    | { success: false; error: string }
+  ))[]
+}
+
+/** Gives many items of a task their end, and tells cloud and page of it, one item after the other. */
 export const errorReport = {
-  _reportFileErrorsToBackend(
+  async _reportFileErrorsToBackend(
     this: Handler,
-    ...args: [errors: FileCheckError[], task: PrintTask]
-  ): Promise<ReportBatchResult> {
-    return notBuilt('_reportFileErrorsToBackend', args)
+    errors: FileCheckError[],
+    task: PrintTask,
+  ): Promise<FileErrorReport> {
+    const results: FileErrorReport['results'] = []
+    const complaint = ['[错误上报]', '错误上报失败：'] as const
+    for (const { orderItem, errorCode, errorMessage } of errors) {
+      const fault = await endItem(this, task, orderItem, complaint, {
+        status: 'failed',
+        error_message: errorMessage,
+        error_type: 'order_related',
+      })
+      const order_item_id = orderItem?.order_item_id
+      const isHandled = fault === undefined
+      results.push({
+        order_item_id,
+        ...(isHandled ? { success: true, errorCode } : { success: false, error: fault }),
+      })
+    }
+    return { ...count(results.map(({ success }) => success)), results }
   },
-  _reportPrintErrorsBatch(
+
+  async _reportPrintErrorsBatch(
     this: Handler,
-    ...args: [failed: WithItem[], task: PrintTask, errorMessage: string]
+    failed: WithItem[],
+    task: PrintTask,
+    errorMessage: string,
   ): Promise<ReportBatchResult> {
-    return notBuilt('_reportPrintErrorsBatch', args)
+    return endAll(this, task, failed, ['[批量错误上报]', '打印失败上报失败：'], {
+      status: 'failed',
+      error_message: errorMessage || '打印失败',
+      error_type: 'printer_related',
+    })
   },
-  _updateMergedItemsStatusBatch(
+
+  async _updateMergedItemsStatusBatch(
     this: Handler,
-    ...args: [printed: WithItem[], task: PrintTask]
+    printed: WithItem[],
+    task: PrintTask,
   ): Promise<ReportBatchResult> {
-    return notBuilt('_updateMergedItemsStatusBatch', args)
-  },
-  purgeMissingFileTasks(this: Handler): Promise<PurgeResult> {
-    return notBuilt('purgeMissingFileTasks')
+    const complaint = ['[批量状态更新]', '状态更新失败：'] as const
+    return endAll(this, task, printed, complaint, { status: 'completed' })
   },
 }
+
+type Complaint = readonly [what: string, failed: string]
+type Ending = Pick<OrderItem, 'error_message' | 'error_type'> & { status: 'completed' | 'failed' }
+
+async function endAll(
+  handler: Handler,
+  task: PrintTask,
+  elements: WithItem[],
+  complaint: Complaint,
+  ending: Ending,
+): Promise<ReportBatchResult> {
+  const handled: boolean[] = []
+  for (const { orderItem } of elements) {
+    handled.push((await endItem(handler, task, orderItem, complaint, ending)) === undefined)
+  }
+  return count(handled)
+}
+
+/** Gives the fault, if there is one. That the cloud did not answer is none: the item has ended here. */
+async function endItem(
+  handler: Handler,
+  task: PrintTask,
+  item: OrderItem | undefined,
+  [what, failed]: Complaint,
+  ending: Ending,
+): Promise<string | undefined> {
+  try {
+    if (!item) throw new Error('没有订单项')
+    Object.assign(item, ending, { print_completed_time: new Date().toISOString() })
+    const { status, error_message } = ending
+    await handler.updateOrderItemStatusViaApi(item, task, status, error_message)
+    handler.notifyOrderItemStatusChanged(task, item, `item_${status}`)
+    return undefined
+  } catch (error) {
+    const text = `[AutoPrintQueueHandlerV2] ${what} 订单项`
+    logError(LOG_ACTIONS.NOTIFY_ERROR, text, item?.order_item_id, failed, error)
+    return stringifyArg(error)
+  }
+}
+
+const count = (handled: boolean[]): ReportBatchResult => ({
+  successCount: handled.filter((isHandled) => isHandled).length,
+  failCount: handled.filter((isHandled) => !isHandled).length,
+})

@@ -19,6 +19,11 @@ export class HeldTasks {
     return this.#all.has(taskId)
   }
 
+  /** Whether it is held in this very run, whose copy `task` is: a task can be taken anew at once. */
+  holds(task: PrintTask) {
+    return this.#all.get(task.id)?.task === task
+  }
+
   /** True when this was the last held task of all printers. */
   release(taskId: string): boolean {
     const held = this.#all.get(taskId)

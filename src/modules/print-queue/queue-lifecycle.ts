@@ -1,11 +1,12 @@
-import { notBuilt } from '../../shared/not-built'
-import type { PrintTask } from '../../shared/records/print-task'
+import { t } from '../../shared/messages'
+import type { PrintTask, PrintTaskStatus } from '../../shared/records/print-task'
 import type { PauseReply, QueueReply, QueueStatus } from '../../shared/records/queue-replies'
 import type { TerminalSocketClient } from '../../terminal-socket-client'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
-import type { TakenTask } from './types'
+import type { UnifiedQueueManager } from '../unified-queue-manager'
+import { logQueueFault } from './queue-fault'
 
-/** The loops, one a printer, and how they are started, paused and ended. */
+/** Starts, pauses and ends the printing, and keeps the order link's view of the tasks in step. */
 export const queueLifecycle = {
   setWebSocketClient(this: Handler, client: TerminalSocketClient): void {
     this.wsClient = client
@@ -21,42 +22,90 @@ export const queueLifecycle = {
     return this._heldTasks.isHeld(taskId)
   },
 
-  /** Starts the loops that do not run yet. Never fails; nobody waits for the loops. */
-  startAllPrinterQueues(this: Handler): Promise<void> {
-    return notBuilt('startAllPrinterQueues')
+  /**
+   * For a task that has ended here: the cloud gets no notice that it was given up. Never for an archived
+   * one, which has left the queue by that and may have come back. Both give false without a client.
+   */
+  syncMemoryQueue(this: Handler, taskId: string): boolean {
+    const options = { skipAbandon: true, allowProcessing: true }
+    return tellClient(this, '同步内存队列失败:', (store) => store.removeTask(taskId, options))
   },
-  /** Null: nothing to print there. */
-  acquireNextTask(this: Handler, ...args: [printerName: string]): Promise<TakenTask | null> {
-    return notBuilt('acquireNextTask', args)
-  },
-
-  /** Both give false when there is no client with a store. */
-  syncMemoryQueue(this: Handler, ...args: [taskId: string]): boolean {
-    return notBuilt('syncMemoryQueue', args)
-  },
-  syncTaskToMemoryQueue(
-    this: Handler,
-    ...args: [taskId: string, updates: Partial<PrintTask>]
-  ): boolean {
-    return notBuilt('syncTaskToMemoryQueue', args)
+  syncTaskToMemoryQueue(this: Handler, taskId: string, updates: Partial<PrintTask>): boolean {
+    return tellClient(this, '同步任务到内存队列失败:', (store) => store.updateTask(taskId, updates))
   },
 
+  /** Also wakes the printers of a queue that runs already. While the program ends nothing begins. */
   start(this: Handler): QueueReply {
-    return notBuilt('start')
+    this.isPaused = this.hasEnded
+    void this.startAllPrinterQueues()
+    return { success: true, message: t('main.queue.queueStarted') }
   },
+
+  /** What is being printed is printed to its end. */
   pause(this: Handler): QueueReply {
-    return notBuilt('pause')
+    this.isPaused = true
+    return { success: true, message: t('main.queue.queuePaused') }
   },
+
   pauseQueue(this: Handler): PauseReply {
-    return notBuilt('pauseQueue')
+    const processingTasks = [...this.currentlyPrintingTasks].map(([printerName, task]) => ({
+      id: task.id,
+      orderNo: task.order_no || task.orderNo,
+      printerName,
+    }))
+    return { ...this.pause(), processingTasks, hasProcessingTasks: processingTasks.length > 0 }
   },
+
   resumeQueue(this: Handler): QueueReply {
-    return notBuilt('resumeQueue')
+    this.start()
+    return { success: true, message: t('main.queue.queueResumed') }
   },
+
   getQueueStatus(this: Handler): QueueStatus {
-    return notBuilt('getQueueStatus')
+    const { queue } = this.readQueueFile()
+    const count = (...states: (PrintTaskStatus | '')[]) =>
+      queue.filter((task) => states.includes(task.status ?? '')).length
+    return {
+      isPaused: this.isPaused,
+      total: queue.length,
+      received: count('received', ''),
+      processing: count('processing'),
+      completed: count('completed'),
+      failed: count('failed'),
+      currentlyPrintingTask: firstHeldTask(this),
+    }
   },
-  onAppWillQuit(this: Handler): Promise<void> {
-    return notBuilt('onAppWillQuit')
+
+  /** The queue is paused by now. Never fails, so that it cannot hold up the quit. */
+  async onAppWillQuit(this: Handler): Promise<void> {
+    this.hasEnded = true
+    try {
+      clearInterval(this.healthCheckTimer)
+      this.healthCheckTimer = undefined
+      this._heldTasks.clear()
+      this.printerProcessingStates.clear()
+      if (this._htmlPdfWindow?.isDestroyed() === false) this._htmlPdfWindow.destroy()
+      this._htmlPdfWindow = null
+    } catch (error) {
+      logQueueFault('清理资源失败:', error)
+    }
   },
+}
+
+export const firstHeldTask = ({ currentlyPrintingTasks }: Handler): PrintTask | null =>
+  currentlyPrintingTasks.values().next().value ?? null
+
+function tellClient(
+  handler: Handler,
+  complaint: string,
+  change: (store: UnifiedQueueManager) => Promise<unknown>,
+) {
+  try {
+    const store = handler._getTerminalClient()?.queueManager
+    if (store) change(store).catch((error) => logQueueFault(complaint, error))
+    return Boolean(store)
+  } catch (error) {
+    logQueueFault(complaint, error)
+    return false
+  }
 }

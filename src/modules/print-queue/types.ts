@@ -82,7 +82,14 @@ export interface ResolvedPrintParams {
 
 /** What the module gives that lists the jobs of a printer's queue through Windows' own library. */
 export interface PrinterJobList {
-  listActiveJobs(printerName: string): ListedJob[]
+  listActiveJobs(printerName: string): ListedJob[] | Promise<ListedJob[]>
+  /** Notices the jobs that a printer gets from now on, however soon they are gone. */
+  watchArrivals?(printerName: string): JobArrivals | Promise<JobArrivals>
+}
+
+export interface JobArrivals {
+  hasCome(): boolean
+  close(): void
 }
 
 /** Modules name the id differently. */
@@ -121,6 +128,8 @@ export type PrintSubmitResult =
       error: string
       /** another try is pointless: the printer has to be seen to */
       isPrinterError?: boolean
+      /** the printer was found unfit before it was given anything */
+      isUnsent?: boolean
       errorType?: 'not_connected_presubmit' | 'offline_presubmit' | 'hardware_presubmit'
     }
 

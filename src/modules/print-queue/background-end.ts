@@ -1,0 +1,64 @@
+import { LOG_ACTIONS } from '../log-actions'
+import { logError } from '../log-helpers'
+import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import type { PrintRun } from './print-run'
+import { endFaultyRun } from './run-fault'
+import type { TaskExecutionResult } from './types'
+
+interface Ending {
+  result: TaskExecutionResult
+  /** a job failed for the printer's sake */
+  isPrinterFault: boolean
+}
+
+/**
+ * Sees submitted jobs through while the printer's loop goes on to its next task. Whatever happens, the
+ * run's files go and the task is released, once. Never fails.
+ */
+export async function endInBackground(
+  handler: Handler,
+  run: PrintRun,
+  settle: () => Promise<Ending>,
+): Promise<TaskExecutionResult> {
+  let result: TaskExecutionResult | undefined
+  try {
+    const ending = await settle()
+    result = ending.result
+    countOutcome(handler, run.printerName, ending.isPrinterFault)
+  } catch (error) {
+    const text = `[AutoPrintQueueHandlerV2] 任务 ${run.task.id} 后台确认异常:`
+    logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, error)
+    // A settled task may have left the queue, and even be back: it is touched no more.
+    result ??= await releaseToQueue(handler, run, error)
+  }
+  run.deleteFiles()
+  await handler._finalizeBackgroundTask(run.task, result)
+  return result
+}
+
+function countOutcome(handler: Handler, printerName: string, isPrinterFault: boolean) {
+  if (!isPrinterFault) return handler._recordPrintSuccess(printerName)
+  handler._recordPrintFailure(printerName, 'printer_related')
+  handler._triggerPrinterAlert(printerName, 'printer_related')
+}
+
+/** What has been printed stays printed; the rest waits for the printer's next loop. */
+async function releaseToQueue(
+  handler: Handler,
+  run: PrintRun,
+  fault: unknown,
+): Promise<TaskExecutionResult> {
+  const waiting: TaskExecutionResult = { success: false, taskRemoved: false }
+  try {
+    const result = await endFaultyRun(handler, run, fault)
+    if (result.taskRemoved) return result
+    await handler._writeBackFallbackTaskState(run.task, {
+      status: 'received',
+      reportsDue: true,
+    })
+    return { ...waiting, ...result }
+  } catch {
+    // The first fault is in the log. The task waits as it stands.
+    return waiting
+  }
+}

@@ -1,0 +1,71 @@
+import type { OrderItem, PrintTask } from '../../shared/records/print-task'
+import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import type { TaskPrintJob } from './types'
+
+const MAX_RETRIES = 3
+
+const now = () => new Date().toISOString()
+
+export const itemsOf = (jobs: TaskPrintJob[]) => jobs.flatMap(({ orderItem }) => orderItem ?? [])
+
+/**
+ * The document goes to the printer now. Nobody waits for the cloud to hear of it. Gives what takes the start
+ * back when the printer was given nothing: such an order may print by itself once the printer is well.
+ */
+export function announceStart(handler: Handler, task: PrintTask, { orderItem }: TaskPrintJob) {
+  if (!orderItem) {
+    handler.notifyPickupCodeStatusChanged(task, 'printing')
+    return () => {}
+  }
+  const { print_started_time } = orderItem
+  orderItem.status = 'processing'
+  orderItem.print_started_time = now()
+  // What went wrong the last time is over.
+  orderItem.error_message = null
+  orderItem.error_type = null
+  handler.notifyOrderItemStatusChanged(task, orderItem, 'item_printing')
+  void handler.updateOrderItemStatusViaApi(orderItem, task, 'processing')
+  return () => {
+    orderItem.print_started_time = print_started_time
+  }
+}
+
+export function completeItem(item: OrderItem) {
+  item.status = 'completed'
+  item.print_completed_time = now()
+}
+
+export function failItem(item: OrderItem, message: string, errorType = item.error_type) {
+  item.status = 'failed'
+  item.error_message = message
+  item.error_type = errorType
+  item.print_completed_time = now()
+}
+
+/** A submission went wrong, not for the printer's sake; the third time is the last. */
+export function countRetry(item: OrderItem, error: string) {
+  item.retry_count = (item.retry_count ?? 0) + 1
+  if (hasNoRetryLeft(item)) failItem(item, error)
+}
+
+const hasNoRetryLeft = (item: OrderItem) => (item.retry_count ?? 0) >= MAX_RETRIES
+
+/** No run prints it any more. One that failed for its printer's sake has counted no retry. */
+export const isSpent = (item: OrderItem) =>
+  item.status === 'completed' || (item.status === 'failed' && hasNoRetryLeft(item))
+
+/** Nothing more comes of it in this run. */
+export const isFinal = (item: OrderItem) => item.status === 'completed' || item.status === 'failed'
+
+/** Tells page and cloud of items that have just ended, one after the other; others are passed over. */
+export async function reportEnds(handler: Handler, task: PrintTask, items: OrderItem[]) {
+  for (const item of items) {
+    if (item.status === 'completed') {
+      handler.notifyOrderItemStatusChanged(task, item, 'item_completed')
+      await handler.updateOrderItemStatusViaApi(item, task, 'completed')
+    } else if (item.status === 'failed') {
+      handler.notifyOrderItemStatusChanged(task, item, 'item_failed')
+      await handler.updateOrderItemStatusViaApi(item, task, 'failed', item.error_message)
+    }
+  }
+}

@@ -1,0 +1,91 @@
+import { t } from '../../shared/messages'
+import { LOG_ACTIONS } from '../log-actions'
+import { logError } from '../log-helpers'
+import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import { endInBackground } from './background-end'
+import { announceStart, isFinal, itemsOf, reportEnds } from './item-states'
+import { settingsOf } from './merge-obstacle'
+import type { PrintRun } from './print-run'
+import { estimateSingleJobs, waitForRest } from './printing-time'
+import { type Submission, settleSubmissions } from './submissions'
+import { submitWithRetries } from './submit-with-retries'
+import type { TaskExecutionResult, TaskPrintJob } from './types'
+
+/** Prints the documents of a task as jobs of their own, each judged by itself. */
+export const oneByOnePrinting = {
+  /** A success also when no job was accepted: what follows in the background deals with it. */
+  async _applyFallbackPrintResults(
+    this: Handler,
+    run: PrintRun,
+    printJobs: TaskPrintJob[],
+  ): Promise<TaskExecutionResult> {
+    const startedAt = performance.now()
+    const submissions = await this._submitPrintJobsWithRetry(run, printJobs)
+    const jobs = submissions.flatMap(({ result }) => (result.success ? [result.jobEntered] : []))
+    return run.goesOnInBackground(
+      jobs.length > 0 && jobs.every(({ entered }) => entered),
+      this._confirmFallbackJobsInBackground(run, submissions, startedAt),
+    )
+  },
+
+  async _submitPrintJobsWithRetry(
+    this: Handler,
+    { task, printerName }: PrintRun,
+    printJobs: TaskPrintJob[],
+  ): Promise<Submission[]> {
+    const submissions: Submission[] = []
+    for (const job of printJobs) {
+      const takeBack = announceStart(this, task, job)
+      const name = job.orderItem ? `订单项 ${job.orderItem.order_item_id}` : '取件码页'
+      const document = `任务 ${task.id} ${name}`
+      const result = await submitWithRetries(document, () => submit(this, printerName, job))
+      if (!result.success && result.isUnsent) takeBack()
+      if (!result.success && !result.isPrinterError) {
+        const text = `[AutoPrintQueueHandlerV2] ${document} 已达最大提交次数:`
+        logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, result.error)
+      }
+      const jobConfirmPromise = result.success
+        ? this._confirmPrintJobAfterSubmit(printerName, result.submitSnapshotIds, job.copies)
+        : undefined
+      submissions.push({ job, result, jobConfirmPromise })
+    }
+    return submissions
+  },
+
+  /** Never fails. */
+  _confirmFallbackJobsInBackground(
+    this: Handler,
+    run: PrintRun,
+    submissions: Submission[],
+    startedAt: number,
+  ): Promise<TaskExecutionResult> {
+    const { task } = run
+    const jobs = submissions.map(({ job }) => job)
+    return endInBackground(this, run, async () => {
+      const isPrinterFault = await settleSubmissions(this, run, submissions)
+      await this._writeBackFallbackTaskState(task, { reportsDue: true })
+      if (task.pickup_code_printed && jobs.some(({ orderItem }) => !orderItem)) {
+        this.notifyPickupCodeStatusChanged(task, 'completed')
+      }
+      await reportEnds(this, task, itemsOf(jobs))
+      await waitForRest(estimateSingleJobs(jobs), startedAt)
+      if (task.items?.every(isFinal)) {
+        const outcome = { success: true, message: t('main.queue.fallbackDone') }
+        return { result: await run.archive(this, outcome), isPrinterFault }
+      }
+      await this._writeBackFallbackTaskState(task)
+      const message = t('main.queue.fallbackSubmitted')
+      return { result: run.result({ success: true, message, taskRemoved: false }), isPrinterFault }
+    })
+  },
+}
+
+/** The cover is always one plain page on the printer's own paper. */
+function submit(handler: Handler, printerName: string, job: TaskPrintJob) {
+  if (job.type === 'pickup_code') {
+    return handler._submitPrintJob(job.filePath, printerName, 1, 'monochrome', 'simplex')
+  }
+  const { colorMode, duplexMode, paperSize } = settingsOf(handler, job)
+  const { filePath, copies } = job
+  return handler._submitPrintJob(filePath, printerName, copies, colorMode, duplexMode, paperSize)
+}

@@ -1,0 +1,81 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { type FileKind, makeFile } from '../../../sim/cloud/order-files/kinds'
+import { readSheets } from '../../../sim/cloud/order-files/read-sheets'
+import { thisPc } from '../../../sim/pc'
+import { installPrinter, paperOf } from '../../../sim/printers'
+import { answerInProcess } from '../../../sim/windows/child-processes.cjs'
+import type { OrderItem, PrintTask } from '../../shared/records/print-task'
+import { getPdfWorkerHost } from '../pdf-worker/host'
+import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
+import { silence } from '../test-tools/silence'
+
+vi.mock('../pdf-worker/worker-program', async () => {
+  const { buildWorkerProgram } = await import('../pdf-worker/test-worker-program')
+  return { WORKER_PROGRAM: buildWorkerProgram() }
+})
+// These printers are faster than any in a shop.
+vi.mock('./printing-time', async (load) => ({ ...(await load<object>()), waitForRest() {} }))
+
+const pc = thisPc()
+Object.assign(process, { resourcesPath: path.join(pc.program, 'resources') })
+let handler: AutoPrintQueueHandlerV2
+beforeAll(() => {
+  silence()
+  answerInProcess()
+  handler = new AutoPrintQueueHandlerV2()
+  Object.assign(handler, {
+    _resolvePrinterHealthGate: async () => ({ pass: true, status: 'normal' }),
+    updateOrderItemStatusViaApi: async () => null,
+    // The paper tells.
+    _confirmPrintJobAfterSubmit: async () => ({ confirmed: true }),
+  } satisfies Partial<AutoPrintQueueHandlerV2>)
+})
+afterAll(() => getPdfWorkerHost().dispose())
+
+let files = 0
+async function download(kind: FileKind, pages: number) {
+  const file = ++files
+  const place = path.join(pc.temp, `${file}.${kind === 'photo' ? 'jpg' : 'pdf'}`)
+  fs.writeFileSync(place, await makeFile(kind, { order: '7', file, pages }))
+  return place
+}
+
+/** The jobs of an order on a printer of its own: their settings, and the pages on each sheet. */
+async function printed(id: string, jobs: number, order: Partial<PrintTask>) {
+  installPrinter(pc, { name: id, driver: id, port: 'USB009', pageMs: 150 })
+  const task = { id, order_id: 7, ...order }
+  await handler.queueManager?.addTask(task)
+  const queueData = { queue: [task], lastUpdated: '' }
+  const { confirmPromise } = await handler.executePrintTaskWithQueue(0, task, queueData, id)
+  await confirmPromise
+  const paper = (await paperOf(pc, id, jobs)).map(async ({ file, colour, sides, copies }) => {
+    const sheets = await readSheets(fs.readFileSync(file))
+    const pages = sheets.map((sheet) => sheet.pages.map(({ file, page }) => `${file}.${page}`))
+    return [colour, sides, copies, ...pages.map((each) => each.join('+'))].join(' ')
+  })
+  return { status: task.status, paper: await Promise.all(paper) }
+}
+
+test('what comes out of the printer is what was ordered', async () => {
+  const pickup_code_local_path = await download('document', 1)
+  const items: OrderItem[] = [
+    { print_url: await download('document', 5), page_range: '2-3', copy_num: 2 },
+    { print_url: await download('document', 4), shrink: '4-1' },
+    { print_url: await download('photo', 1) },
+    { print_url: await download('half', 9) },
+  ]
+  expect(await printed('merged', 1, { pickup_code_local_path, items })).toEqual({
+    status: 'partial_completed',
+    paper: ['monochrome simplex 1 1.1 2.2 2.3 2.2 2.3 3.1+3.2+3.3+3.4 4.1'],
+  })
+  const apart: OrderItem[] = [
+    { print_url: await download('document', 3), print_way: 'sm', copy_num: 2 },
+    { print_url: await download('document', 1), color_type: 'cs' },
+  ]
+  expect(await printed('apart', 3, { pickup_code_local_path, items: apart })).toEqual({
+    status: 'completed',
+    paper: ['monochrome simplex 1 1.1', 'monochrome duplex 2 6.1 6.2 6.3', 'color simplex 1 7.1'],
+  })
+})

@@ -1,0 +1,6 @@
+import { LOG_ACTIONS } from '../log-actions'
+import { logError } from '../log-helpers'
+
+/** For a fault that costs the operation at hand, not the printing. */
+export const logQueueFault = (complaint: string, error: unknown): void =>
+  logError(LOG_ACTIONS.QUEUE_IO_ERROR, `[AutoPrintQueueHandlerV2] ${complaint}`, error)

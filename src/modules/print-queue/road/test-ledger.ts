@@ -1,0 +1,198 @@
+import type { PrintTask } from '../../../shared/records/print-task'
+import { RECORD_TYPES } from '../../../shared/records/queue-data'
+import { PRINT_RETENTION_MS, type UnifiedQueueManager } from '../../unified-queue-manager'
+import type { Program } from './test-shop'
+
+interface Part {
+  /** a printer may get it: once, and again when somebody who knows of the first time has decided so */
+  isDue: boolean
+  papers: number
+}
+
+/** By the operator or by the cloud. A crash can undo it until it is told to be done. */
+type GivenUp = 'no' | 'perhaps' | 'yes'
+
+export interface OwedOrder {
+  key: string
+  orderId: number
+  orderedAt: number
+  /** as the order server sends it */
+  frame: Record<string, unknown>
+  /** by the names of their files */
+  parts: Map<string, Part>
+  /** the order server waits for these */
+  unconfirmed: Set<string>
+  isConfirmed: boolean
+  givenUp: GivenUp
+  /** in time or too late, nobody can tell */
+  isCancelled?: true
+  /** what has happened to it, for whoever looks into a fault */
+  story: string[]
+}
+
+export const COVER = 'cover'
+
+/** One order gives a task for each of its printers. */
+export const keyOf = ({ order_id, group_id }: Pick<PrintTask, 'order_id' | 'group_id'>) =>
+  `${order_id}-${group_id}`
+
+/** Every task and every record. */
+export function allOf(store: UnifiedQueueManager): PrintTask[] {
+  const records = store.getRecords()
+  return [store.queue, ...RECORD_TYPES.map((type) => records[type])].flat()
+}
+
+/** What the shop owes its customers, kept outside of the program and compared with what it does. */
+export class Ledger {
+  readonly orders = new Map<string, OwedOrder>()
+  /** deleted waiting orders, of which the cloud has to hear */
+  private readonly abandoned = new Map<unknown, OwedOrder>()
+  private readonly heard = new Set<unknown>()
+  readonly faults: string[] = []
+
+  note(orderId: number, key: string, items: string[], frame: OwedOrder['frame']) {
+    const names = [...items, `${key}#${COVER}`]
+    const parts = names.map((name) => [name, { isDue: true, papers: 0 }] as const)
+    this.orders.set(key, {
+      key,
+      orderId,
+      orderedAt: Date.now(),
+      frame,
+      parts: new Map(parts),
+      unconfirmed: new Set(items),
+      isConfirmed: false,
+      givenUp: 'no',
+      story: [],
+    })
+    this.tell(key, 'is ordered')
+  }
+
+  /** Item by item. */
+  confirm(name: string) {
+    const [order] = this.lookUp(name)
+    order.unconfirmed.delete(name)
+    if (order.unconfirmed.size || order.isConfirmed) return
+    order.isConfirmed = true
+    this.tell(order.key, 'is confirmed')
+  }
+
+  cancel(order: OwedOrder) {
+    order.isCancelled = true
+    order.givenUp = 'perhaps'
+    this.tell(order.key, 'is cancelled')
+  }
+
+  /** `ending` tells what came of it; `isWaiting`: the cloud is to hear of it. */
+  async giveUp(task: PrintTask, ending: Promise<GivenUp>, isWaiting = false) {
+    const order = this.find(task)
+    order.givenUp = 'perhaps'
+    this.tell(order.key, 'is to be given up')
+    order.givenUp = await ending
+    this.tell(order.key, `given up: ${order.givenUp}`)
+    if (isWaiting && order.givenUp === 'yes') this.abandoned.set(task.order_id, order)
+  }
+
+  hearOfAbandoned(orderIds: unknown[]) {
+    for (const id of orderIds) this.heard.add(id)
+  }
+
+  /** Somebody has decided that the task prints once more; `all`: also what had come out. */
+  printAgain(task: PrintTask, all = false) {
+    const { key, parts } = this.find(task)
+    this.tell(key, `is to be printed again${all ? ', all of it' : ''}`)
+    for (const { order_item_id, status } of task.items ?? []) {
+      const part = parts.get(String(order_item_id))
+      if (part && (all || status !== 'completed')) part.isDue = true
+    }
+    const cover = parts.get(`${key}#${COVER}`)
+    if (cover && !task.pickup_code_printed) cover.isDue = true
+  }
+
+  handOver(names: string[]) {
+    for (const name of names) {
+      const [order, part] = this.lookUp(name)
+      if (!part.isDue) this.complain(name, 'is printed again unasked')
+      if (order.givenUp === 'yes') this.complain(name, 'is printed after it was given up')
+      this.tell(name, 'goes to the printer')
+      part.isDue = false
+    }
+  }
+
+  /** Its job was deleted before it came out. */
+  handBack(names: string[]) {
+    for (const name of names) {
+      this.tell(name, 'is taken back from the printer')
+      this.lookUp(name)[1].isDue = true
+    }
+  }
+
+  layIntoTray(names: string[]) {
+    for (const name of names) this.lookUp(name)[1].papers++
+  }
+
+  /** What was confirmed is there, once; what was given up is not, and the cloud has heard of it or will. */
+  compare({ store, outbox }: Pick<Program, 'store' | 'outbox'>) {
+    const entries = allOf(store)
+    for (const order of this.orders.values()) {
+      const places = entries.filter((entry) => keyOf(entry) === order.key).length
+      const isPurged = Date.now() - order.orderedAt > PRINT_RETENTION_MS
+      const isOwed = order.isConfirmed && order.givenUp === 'no' && !isPurged
+      if (places > 1) this.complain(order.key, `is there ${places} times`)
+      if (order.isCancelled) continue
+      if (isOwed && !places) this.complain(order.key, 'is lost')
+      if (order.givenUp === 'yes' && places) this.complain(order.key, 'is back')
+      if (order.givenUp === 'perhaps') order.givenUp = places ? 'no' : 'yes'
+    }
+    const notices = new Set(outbox.getPendingList().map(({ order_id }) => order_id as unknown))
+    for (const [id, { key }] of this.abandoned) {
+      if (!notices.has(id) && !this.heard.has(id))
+        this.complain(key, 'was given up, and the cloud will never hear of it')
+    }
+  }
+
+  /** Once all printers have done their work. */
+  comparePaper(store: UnifiedQueueManager) {
+    for (const task of allOf(store)) {
+      for (const { order_item_id, status } of task.items ?? []) {
+        const name = String(order_item_id)
+        if (status === 'completed' && !this.lookUp(name)[1].papers) {
+          this.complain(name, 'is called printed')
+        }
+      }
+    }
+  }
+
+  /** What is so old that the program has forgotten it, too. */
+  forget(isOld: (order: OwedOrder) => boolean) {
+    for (const order of this.orders.values()) {
+      if (!isOld(order)) continue
+      this.orders.delete(order.key)
+      this.abandoned.delete(order.orderId)
+      this.heard.delete(order.orderId)
+    }
+  }
+
+  tellAll(event: string) {
+    for (const key of this.orders.keys()) this.tell(key, event)
+  }
+
+  /** `name`: of an order or of one of its parts */
+  complain(name: string, fault: string) {
+    this.faults.push(this.tell(name, fault).story.join('\n'))
+  }
+
+  tell(name: string, event: string) {
+    const order = this.orders.get(name.split('#')[0] as string) as OwedOrder
+    order.story.push(`${new Date().toISOString().slice(5, 19)} ${name} ${event}`)
+    return order
+  }
+
+  private find(task: PrintTask) {
+    return this.orders.get(keyOf(task)) as OwedOrder
+  }
+
+  private lookUp(name: string): [OwedOrder, Part] {
+    const order = this.orders.get(name.split('#')[0] as string) as OwedOrder
+    return [order, order.parts.get(name) as Part]
+  }
+}

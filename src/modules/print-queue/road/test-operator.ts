@@ -1,0 +1,60 @@
+import type { PrintTask } from '../../../shared/records/print-task'
+import { RECORD_TYPES } from '../../../shared/records/queue-data'
+import { delay } from '../../../shared/time-limit'
+import { pick } from '../../test-tools/random-numbers'
+import type { UnifiedQueueManager } from '../../unified-queue-manager'
+import { allOf, type Ledger } from './test-ledger'
+import type { Program, TestShop } from './test-shop'
+
+/** Clicks on anything of the print board. */
+export function operate({ ledger, random }: TestShop, { store, handler }: Program) {
+  const list = pick(random, RECORD_TYPES)
+  const records = store.getRecords()[list]
+  const record = records.length ? pick(random, records) : undefined
+  const task = store.queue.length ? pick(random, store.queue) : undefined
+  /** A removal that the disk has refused is done later. */
+  const isGone = (entry: PrintTask) => !allOf(store).some(({ id }) => id === entry.id)
+  const remove = async (entry: PrintTask, type: string) => {
+    const { success } = await handler.deleteQueueTask(entry.id, type)
+    return success ? 'yes' : isGone(entry) ? 'perhaps' : 'no'
+  }
+
+  const luck = random()
+  if (luck < 0.1) handler.pauseQueue()
+  else if (luck < 0.5) handler.resumeQueue()
+  else if (luck < 0.6) void handler.moveTaskToTop(task?.id ?? '')
+  else if (luck < 0.65 && task) void ledger.giveUp(task, remove(task, 'received'), true)
+  else if (luck < 0.67 && record) void ledger.giveUp(record, remove(record, list))
+  else if (luck < 0.675) {
+    const cleared = handler.clearRecords(list)
+    for (const entry of records) {
+      void ledger.giveUp(
+        entry,
+        cleared.then(({ success }) => (success ? 'yes' : 'perhaps')),
+      )
+    }
+  } else if (record && list !== 'success') {
+    const isFull = list === 'failed'
+    void handler[isFull ? 'retryAllFailedItems' : 'retryPartialFailedItems'](record.id)
+    if (store.getTask(record.id)) ledger.printAgain(record, isFull)
+  }
+}
+
+/**
+ * Answers the question about what was printing when the program last ended: delete it, or let it print.
+ * Null when the question has gone with its window.
+ */
+export async function decide(
+  { ledger, random }: { ledger: Ledger; random: () => number },
+  store: UnifiedQueueManager,
+  isAsked: () => boolean,
+) {
+  await delay(1000 + random() * 14_000)
+  if (!isAsked()) return null
+  const isDeleted = random() < 0.2
+  for (const task of store.queue.filter((each) => each.wasProcessing)) {
+    if (isDeleted) void ledger.giveUp(task, Promise.resolve('perhaps'))
+    else ledger.printAgain(task)
+  }
+  return isDeleted ? 0 : 1
+}

@@ -1,0 +1,122 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import type { Exchange } from '../../../shared/api-exchange'
+import { delay } from '../../../shared/time-limit'
+import type { FileCopies } from '../../pdf-worker/protocol'
+import type { ViewerEnd, ViewerRun } from '../pdf-viewer'
+import type { PrinterJobList } from '../types'
+import type { TestPrinter } from './test-printer'
+
+/** What stands around the PC, for as long as one run of the program reaches it. */
+export interface World {
+  random: () => number
+  isCloudThere: boolean
+  isViewerThere: boolean
+  printer: (name: string) => TestPrinter
+  /** from here on it prints, whatever becomes of the program; gives what ends the hand-over */
+  print: (printer: TestPrinter, document: string, parts: string[]) => () => void
+  cancel: (printer: TestPrinter, jobId: number) => void
+  hearOfAbandoned: (orderIds: unknown[]) => void
+}
+
+/**
+ * The programs and the parts of Windows that the printing asks. Like real ones they take their time, fail
+ * now and then, and answer wrongly when they cannot know.
+ */
+export function testPc(world: World) {
+  const { random, printer } = world
+  /** A file holds the names of what is printed from it. */
+  const partsOf = (file: string) => fs.readFileSync(file, 'utf8').split('\n')
+
+  const viewer = (options: { printerName: string; filePath: string }): ViewerRun => {
+    const { printerName, filePath } = options
+    if (!world.isViewerThere) {
+      const end: ViewerEnd = { success: false, error: 'spawn ENOENT', hasRun: false }
+      return { end: Promise.resolve(end), kill: async () => true }
+    }
+    const end = world.print(printer(printerName), filePath, partsOf(filePath))
+    const run = async (): Promise<ViewerEnd> => {
+      const luck = random()
+      await delay(200 + luck * 2000)
+      // It hangs, before or after it has handed over everything.
+      if (luck > 0.01) end()
+      if (luck < 0.02) await new Promise(() => {})
+      return { success: true }
+    }
+    return { end: run(), kill: async () => true }
+  }
+
+  const jobList: PrinterJobList = {
+    listActiveJobs(name) {
+      if (random() < 0.001) throw new Error('the spooler does not answer')
+      return printer(name).jobs
+    },
+  }
+
+  const pdfWorker = {
+    ensureStarted: () => true,
+    dispose() {},
+    async validatePdf() {
+      await delay(50)
+      return { ok: true, pageCount: 1 + Math.floor(random() * 10) }
+    },
+    async mergePdfs(files: FileCopies[], output: string) {
+      await delay(100)
+      if (random() < 0.1) throw new Error('pdf worker 退出')
+      fs.writeFileSync(output, files.flatMap(({ filePath }) => partsOf(filePath)).join('\n'))
+    },
+  }
+
+  const windows = {
+    async checkPrinterErrors(name: string) {
+      await delay(200)
+      const success = random() < 0.97
+      const hasError = success && !printer(name).isReady
+      return { success, hasError, canContinue: !hasError, errorMessage: hasError ? 'jam' : null }
+    },
+    async getPrinterStatusFastUncached(name: string) {
+      await delay(200)
+      return { success: true, data: { WorkOffline: !printer(name).isReady } }
+    },
+    getPrinterPnPStatus: async () => ({ success: false, matched: false, isPhantom: false }),
+    async cancelPrintJob(name: string, jobId: number | string) {
+      await delay(200)
+      world.cancel(printer(name), Number(jobId))
+      return { success: true }
+    },
+  }
+
+  const exchange = async (_address: string, { body }: RequestInit): Promise<Exchange> => {
+    await delay(100 + random() * 1000)
+    if (!world.isCloudThere) return { success: false, error: 'connect ECONNREFUSED' }
+    const { orders = [] } = JSON.parse(String(body))
+    world.hearOfAbandoned(orders.map(({ order_id }: { order_id: unknown }) => order_id))
+    // The answer can be lost.
+    if (random() < 0.05) return { success: false, error: 'read ECONNRESET' }
+    const text = '{"success":true,"code":200}'
+    return { success: true, reply: { status: 200, statusText: 'OK', isJson: true, text } }
+  }
+
+  const fetchFile = async (address: string, target: string) => {
+    await delay(100 + random() * 2000)
+    if (!world.isCloudThere) throw new Error('connect ECONNREFUSED')
+    fs.writeFileSync(target, decodeURIComponent(path.posix.basename(address)))
+    return target
+  }
+
+  /** Stands for the health checker, whose questions to Windows have tests of their own. */
+  class Checker {
+    async start() {}
+    stop() {}
+    onTerminalReconnect() {}
+    getGateProbeConfig = () => ({})
+    isLastProbeNetwork = () => false
+    async detectWindowsPrinterStatus(name: string) {
+      const { success, hasError } = await windows.checkPrinterErrors(name)
+      const status = success ? (hasError ? 'error' : 'normal') : 'unknown'
+      return { status, details: { message: status, type: success ? undefined : 'query_failed' } }
+    }
+  }
+
+  return { exchange, fetchFile, viewer, jobList, pdfWorker, windows, Checker }
+}

@@ -1,0 +1,87 @@
+import type { ListedJob } from '../types'
+
+interface PrinterJob {
+  id: number
+  document: string
+  parts: string[]
+  /** the program that prints it has handed over its last page */
+  isWhole: boolean
+  /** milliseconds of printing that are left */
+  left: number
+}
+
+const SPOOLING = 0x8
+let jobs = 0
+
+/**
+ * A printer with its jobs. It outlasts every end of the program, and nothing in it runs: whoever looks
+ * brings the jobs up to the present.
+ */
+export class TestPrinter {
+  private readonly queue: PrinterJob[] = []
+  private seen = Date.now()
+  private ready = true
+
+  constructor(
+    readonly name: string,
+    private readonly layIntoTray: (parts: string[]) => void,
+  ) {}
+
+  get isReady() {
+    return this.ready
+  }
+
+  set isReady(ready: boolean) {
+    this.look()
+    this.ready = ready
+  }
+
+  get isBusy() {
+    return this.look().length > 0
+  }
+
+  /** What Windows lists. */
+  get jobs(): ListedJob[] {
+    return this.look().map(({ id, document, isWhole }) => ({
+      Id: id,
+      Document: document,
+      Status: isWhole ? 0 : SPOOLING,
+      TotalPages: 1,
+    }))
+  }
+
+  /** Gives what ends the hand-over. */
+  take(document: string, parts: string[]) {
+    const job = { id: ++jobs, document, parts, isWhole: false, left: parts.length * 3000 }
+    this.look().push(job)
+    return () => {
+      this.look()
+      job.isWhole = true
+    }
+  }
+
+  /** The viewer goes on without the program that has started it. */
+  endHandOvers() {
+    for (const job of this.look()) job.isWhole = true
+  }
+
+  /** Gives what does not come out now. */
+  cancel(id: number): string[] {
+    const place = this.look().findIndex((job) => job.id === id)
+    return place < 0 ? [] : (this.queue.splice(place, 1)[0]?.parts ?? [])
+  }
+
+  private look() {
+    let time = Date.now() - this.seen
+    this.seen = Date.now()
+    for (let job = this.queue[0]; this.ready && job?.isWhole && time > 0; job = this.queue[0]) {
+      const spent = Math.min(time, job.left)
+      time -= spent
+      job.left -= spent
+      if (job.left) break
+      this.queue.shift()
+      this.layIntoTray(job.parts)
+    }
+    return this.queue
+  }
+}

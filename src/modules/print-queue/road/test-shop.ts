@@ -1,0 +1,163 @@
+import { delay } from '../../../shared/time-limit'
+import type { OrderAbandon } from '../../order/order-abandon'
+import type { AutoPrintQueueHandlerV2 } from '../../print-queue-handler'
+import { pick } from '../../test-tools/random-numbers'
+import type { UnifiedQueueManager } from '../../unified-queue-manager'
+import { wind } from './test-clock'
+import { COVER, keyOf, Ledger } from './test-ledger'
+import { operate } from './test-operator'
+import { TestOrderServer } from './test-order-server'
+import type { World } from './test-pc'
+import { TestPrinter } from './test-printer'
+
+export const MINUTE = 60_000
+
+/** The program while it runs; a crash ends it in the middle of whatever it does. */
+export interface Program {
+  store: UnifiedQueueManager
+  outbox: OrderAbandon
+  handler: AutoPrintQueueHandlerV2
+  /** nothing that it does reaches the world any more */
+  isOver: () => boolean
+}
+
+/** A shop with its printers, its customers, its operator and the cloud. It outlives every program. */
+export class TestShop {
+  readonly ledger = new Ledger()
+  readonly printers = ['Front Desk Laser', 'Photo Corner'].map(
+    (name) => new TestPrinter(name, (parts) => this.ledger.layIntoTray(parts)),
+  )
+  isCloudThere = true
+  private orderServer: TestOrderServer | undefined
+  /** the program that prints PDF files */
+  isViewerThere = true
+
+  constructor(
+    readonly random: () => number,
+    /** no two shops share an order */
+    private orders: number,
+  ) {}
+
+  /** What one run of the program sees of it. */
+  world(isOver: () => boolean): World {
+    const { random, ledger } = this
+    const shop = this
+    return {
+      random,
+      get isCloudThere() {
+        return shop.isCloudThere
+      },
+      get isViewerThere() {
+        return shop.isViewerThere
+      },
+      printer: (name) => this.printers.find((printer) => printer.name === name) as TestPrinter,
+      print(printer, document, parts) {
+        if (isOver()) return () => {}
+        ledger.handOver(parts)
+        return printer.take(document, parts)
+      },
+      cancel(printer, jobId) {
+        if (!isOver()) ledger.handBack(printer.cancel(jobId))
+      },
+      hearOfAbandoned(orders) {
+        if (!isOver()) ledger.hearOfAbandoned(orders)
+      },
+    }
+  }
+
+  /** The order server, as one run of the program calls it. */
+  answerCalls(isOver: () => boolean) {
+    this.orderServer = new TestOrderServer(this.ledger, this.random, isOver)
+    this.orderServer.isThere = this.isCloudThere
+    return this.orderServer
+  }
+
+  /** Everybody does something now and then; there is an order for every pause, which is a minute. */
+  open(program: Program, isOver = program.isOver, pause = MINUTE) {
+    const often = async (pauses: number, act: () => unknown) => {
+      while (!isOver()) {
+        await delay(this.random() * 2 * pauses * pause)
+        if (!isOver()) act()
+      }
+    }
+    void often(1, () => this.order())
+    void often(0.5, () => this.orderServer?.push())
+    void often(5, () => this.cancel())
+    void often(1, () => operate(this, program))
+    void often(2, () => {
+      for (const printer of this.printers) printer.isReady = this.random() < 0.8
+    })
+    void often(5, () => {
+      this.setCloud(this.random() < 0.7)
+      this.isViewerThere = this.random() < 0.8
+    })
+  }
+
+  /** In the evening everything works again, and nothing may be left to do. */
+  async close(program: Program) {
+    const { ledger, printers } = this
+    const { store, outbox, handler } = program
+    const isAwaited = () =>
+      [...ledger.orders.values()].some((order) => !order.isConfirmed && order.givenUp === 'no')
+    const isBusy = () =>
+      store.queue.length || outbox.getPendingCount() || printers.some((printer) => printer.isBusy)
+    for (const printer of printers) printer.isReady = true
+    this.setCloud(true)
+    handler.pauseQueue()
+    for (let rush = 0; rush < 3; rush++) this.order()
+    for (let minute = 0; minute < 60 && isAwaited(); minute++) {
+      this.orderServer?.push()
+      await wind(MINUTE)
+    }
+    // From here on the program has to get along by itself.
+    handler.resumeQueue()
+    await wind(this.random() * MINUTE)
+    this.isViewerThere = true
+    for (let minute = 0; minute < 60 && isBusy(); minute++) await wind(MINUTE)
+    ledger.compare(program)
+    ledger.comparePaper(store)
+    for (const task of store.queue) ledger.complain(keyOf(task), `is still ${task.status}`)
+  }
+
+  private setCloud(isThere: boolean) {
+    this.isCloudThere = isThere
+    if (!isThere) this.orderServer?.goAway()
+    else if (this.orderServer) this.orderServer.isThere = true
+  }
+
+  /** One for each printer. */
+  private order() {
+    const order_id = ++this.orders
+    for (const [index, { name }] of this.printers.entries()) {
+      if (this.random() < 0.4) continue
+      const group_id = index + 1
+      const key = keyOf({ order_id, group_id })
+      const count = 1 + Math.floor(this.random() * 3)
+      const items = Array.from({ length: count }, (_, item) => `${key}#${item}`)
+      const files = items.map((order_item_id) => ({
+        order_item_id,
+        name: `${order_item_id}.pdf`,
+        url: addressOf(order_item_id),
+      }))
+      const pickup_code_url = this.random() < 0.5 ? addressOf(`${key}#${COVER}`) : ''
+      const order = { id: order_id, order_sn: `S${order_id}`, group_id, target_printer: name }
+      this.ledger.note(order_id, key, items, {
+        type: 'new_print_order',
+        order_id,
+        timestamp: new Date().toISOString(),
+        order_data: { ...order, files, pickup_code_url },
+      })
+    }
+  }
+
+  private cancel() {
+    const orders = [...this.ledger.orders.values()]
+    const order = orders.length && this.isCloudThere ? pick(this.random, orders) : undefined
+    if (order?.givenUp !== 'no') return
+    for (const part of orders) if (part.orderId === order.orderId) this.ledger.cancel(part)
+    this.orderServer?.cancel(order)
+  }
+}
+
+/** The name of a part comes out of its file again when that is printed. */
+const addressOf = (name: string) => `http://files.test/${encodeURIComponent(name)}`

@@ -1,0 +1,41 @@
+import { delay } from '../../shared/time-limit'
+import { LOG_ACTIONS } from '../log-actions'
+import { logError, logWarn, stringifyArg } from '../log-helpers'
+import type { PrintSubmitResult } from './types'
+
+const MAX_ATTEMPTS = 3
+const PAUSE_MS = 2000
+
+/**
+ * Up to three attempts. A printer that has to be seen to ends them at once. Unsent is what no attempt has
+ * sent.
+ */
+export async function submitWithRetries(
+  document: string,
+  submit: () => Promise<PrintSubmitResult>,
+): Promise<PrintSubmitResult> {
+  let isUnsent = true
+  for (let attempt = 1; ; attempt++) {
+    const place = `[AutoPrintQueueHandlerV2] ${document} 第 ${attempt}/${MAX_ATTEMPTS} 次提交`
+    let result: PrintSubmitResult
+    try {
+      result = await submit()
+      if (result.success) return result
+      isUnsent &&= result.isUnsent === true
+      result = { ...result, isUnsent }
+      if (result.isPrinterError) {
+        logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `${place}失败，打印机异常，不再重试:`, result.error)
+        return result
+      }
+      if (attempt < MAX_ATTEMPTS) {
+        logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `${place}失败，${PAUSE_MS}ms 后重试:`, result.error)
+      }
+    } catch (error) {
+      logError(LOG_ACTIONS.TASK_EXEC_ERROR, `${place}异常:`, error)
+      isUnsent = false
+      result = { success: false, error: stringifyArg(error) }
+    }
+    if (attempt === MAX_ATTEMPTS) return result
+    await delay(PAUSE_MS)
+  }
+}

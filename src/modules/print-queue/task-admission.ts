@@ -1,0 +1,81 @@
+import { printerWatch } from '../../main/printer-watch'
+import { t } from '../../shared/messages'
+import type { OrderItem } from '../../shared/records/print-task'
+import { delay } from '../../shared/time-limit'
+import { getLocalLogger } from '../local-logger'
+import { LOG_ACTIONS } from '../log-actions'
+import { logWarn, stringifyArg } from '../log-helpers'
+import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import type { PrintRun } from './print-run'
+import { endTakenBack } from './taken-back'
+import type { TaskExecutionResult, ValidPrintItem } from './types'
+
+const PROBE_FAILURE_PAUSE_MS = 5000
+
+/** What has to hold before a task prints: its printer is ready, and its files can be read. */
+export const taskAdmission = {
+  /** Null: the printer may get the task. Otherwise the run ends so. */
+  async _gateCheckForTask(
+    this: Handler,
+    taskIndex: number,
+    run: PrintRun,
+    pendingItems: OrderItem[],
+  ): Promise<TaskExecutionResult | null> {
+    const { task, queueData, printerName } = run
+    const refuse = (reason: string, status: string) =>
+      this._abortTaskForPrinterError(
+        taskIndex,
+        task,
+        queueData,
+        printerName,
+        pendingItems,
+        reason,
+        status,
+      )
+    // The answer for the task before says nothing about this one.
+    this._printerCheckCache.delete(printerName)
+    try {
+      const { pass, status, errorMsg } = await this._resolvePrinterHealthGate(
+        printerName,
+        '任务入口',
+      )
+      const takenBack = endTakenBack(this, run)
+      if (takenBack) return takenBack
+      if (!pass && status === 'probe_failed') {
+        const text = `[AutoPrintQueueHandlerV2] 打印机状态查询失败，任务 ${task.id} 稍后重试:`
+        logWarn(LOG_ACTIONS.TASK_EXEC_WARN, text, errorMsg)
+        await delay(PROBE_FAILURE_PAUSE_MS)
+        return run.result({ success: false, needsRetry: true, error: errorMsg, errorType: status })
+      }
+      if (!pass) return await refuse(errorMsg ?? '', status)
+      if (!printerWatch.isWatchSourceEnabled()) {
+        const result = { success: true, canContinue: true, status }
+        this._printerCheckCache.set(printerName, { result, timestamp: Date.now() })
+      }
+      return null
+    } catch (error) {
+      const errMsg = stringifyArg(error)
+      const details = { scene: 'gate_exception', printerName, errMsg }
+      getLocalLogger().error(LOG_ACTIONS.GATE_PROBE, details)
+      const text = `[AutoPrintQueueHandlerV2] 打印机 ${printerName} 检查异常，任务 ${task.id} 中止:`
+      logWarn(LOG_ACTIONS.TASK_EXEC_WARN, text, errMsg)
+      return refuse(`打印机检查异常: ${errMsg}`, 'check_exception')
+    }
+  },
+
+  /** The items whose files can be printed. Without one, the run ends with the result. */
+  async _prevalidateTaskFiles(
+    this: Handler,
+    run: PrintRun,
+    pendingItems: OrderItem[],
+  ): Promise<{ validItems: ValidPrintItem[]; result?: TaskExecutionResult }> {
+    const { validItems, errorItems } = await this._validatePrintFiles(pendingItems)
+    const converted = validItems.filter((item) => item.isProcessed)
+    run.temporaryFiles.push(...converted.map((item) => item.filePath))
+    if (errorItems.length) await this._reportFileErrorsToBackend(errorItems, run.task)
+    if (validItems.length) return { validItems }
+    const message = t('main.queue.allFilesError')
+    const outcome = { success: false, message, errorType: 'order_related' } as const
+    return { validItems, result: await run.archive(this, outcome) }
+  },
+}

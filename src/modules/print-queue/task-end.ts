@@ -1,0 +1,69 @@
+import type { PrintTask } from '../../shared/records/print-task'
+import { LOG_ACTIONS } from '../log-actions'
+import { logError } from '../log-helpers'
+import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import { writeBack } from './task-run'
+import type { FinalStatus, TaskExecutionResult } from './types'
+
+const RECORD_LISTS = {
+  completed: 'success',
+  partial_completed: 'partial',
+  failed: 'failed',
+} as const
+
+/** What all ways of printing share once the outcome is known. */
+export const taskEnd = {
+  /** The task leaves the queue in this very step; what follows is waiting for the disk. */
+  async _archiveTaskWithStats(this: Handler, task: PrintTask): Promise<FinalStatus> {
+    const status = this.determineTaskStatus(task.items)
+    task.status = status
+    task.completedAt = new Date().toISOString()
+    task.stats = this.calculateTaskStats(task)
+    // The order may have been pushed again while it printed, and that push may come once more.
+    const queued = this.queueManager?.getTask(task.id)
+    if (queued?.pushed_at) task.pushed_at = queued.pushed_at
+    await this.archiveTaskToRecords(task, RECORD_LISTS[status])
+    return status
+  },
+
+  /**
+   * Puts what a run has printed into the queued task, where it outlasts a power cut. Never fails: what the
+   * disk refuses, the store writes later.
+   */
+  async _writeBackFallbackTaskState(
+    this: Handler,
+    task: PrintTask,
+    changes?: Partial<PrintTask>,
+  ): Promise<void> {
+    try {
+      await this.queueManager?.changeQueue((queue) => {
+        writeBack(queue, structuredClone(task))
+        const queued = queue.find(({ id }) => id === task.id)
+        if (queued) Object.assign(queued, changes)
+      })
+    } catch (error) {
+      const text = `[AutoPrintQueueHandlerV2] 回写任务 ${task.id} 失败:`
+      logError(LOG_ACTIONS.QUEUE_IO_ERROR, text, error)
+    }
+  },
+
+  /** The last step of everything that follows a task in the background. Never fails. */
+  async _finalizeBackgroundTask(
+    this: Handler,
+    task: PrintTask,
+    result: TaskExecutionResult,
+  ): Promise<void> {
+    const isNothingHeld = this._heldTasks.release(task.id)
+    try {
+      if (result.taskRemoved) {
+        const { success, partial, failed } = this.readRecordsFile()
+        const records = { success, partial, failed }
+        this._safeSend('auto-print-queue-updated', { ...this.readQueueFile(false), records })
+      }
+      if (isNothingHeld) await this.notifyCurrentProcessingTask(null)
+    } catch (error) {
+      const text = `[AutoPrintQueueHandlerV2] 任务 ${task.id} 后台收尾失败:`
+      logError(LOG_ACTIONS.QUEUE_IO_ERROR, text, error)
+    }
+  },
+}

@@ -1,0 +1,93 @@
+import type { PrintTask } from '../../shared/records/print-task'
+import { LOG_ACTIONS } from '../log-actions'
+import { logWarn } from '../log-helpers'
+import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import { logQueueFault } from './queue-fault'
+import type { TakenTask, TaskExecutionResult } from './types'
+
+/** Has a taken task printed and sees to its outcome. Gives the pause before the printer's next task. */
+export async function runTask(handler: Handler, taken: TakenTask): Promise<number> {
+  const { task, printerName } = taken
+  const outcome = await execute(handler, taken)
+  if (outcome.backgroundConfirm) {
+    const text = `打印机"${printerName}"任务 ${task.id} 提交成功（作业已进队），终态确认转入后台，放行下一单`
+    logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `[AutoPrintQueueHandlerV2] ${text}`)
+    void followConfirmation(handler, task, outcome.confirmPromise)
+  } else {
+    try {
+      count(handler, printerName, outcome)
+      await keepOutcome(handler, task, outcome)
+    } finally {
+      await release(handler, task)
+    }
+  }
+  return handler._taskIntervalDelayMs(outcome)
+}
+
+type Outcome = Omit<TaskExecutionResult, 'errorType'> & { errorType?: string }
+
+async function execute(handler: Handler, taken: TakenTask): Promise<Outcome> {
+  const { taskIndex, task, queueData, printerName } = taken
+  try {
+    return await handler.executePrintTaskWithQueue(taskIndex, task, queueData, printerName)
+  } catch (error) {
+    logQueueFault('执行任务异常:', error)
+    return { success: false, error: (error as Error).message, errorType: 'exception' }
+  }
+}
+
+/** For the printer's breaker and for the shopkeeper's ears. */
+function count(handler: Handler, printerName: string, outcome: Outcome) {
+  const { success, needsRetry, errorType = 'unknown' } = outcome
+  if (success) return handler._recordPrintSuccess(printerName)
+  if (needsRetry) return
+  handler._recordPrintFailure(printerName, errorType)
+  handler._triggerPrinterAlert(printerName, errorType)
+}
+
+/**
+ * What the run achieved goes into the queue and to the page. An archived task has left the queue: should
+ * it stand there, it has come back meanwhile and is to be printed again.
+ */
+async function keepOutcome(handler: Handler, task: PrintTask, { taskRemoved }: Outcome) {
+  try {
+    if (!taskRemoved) await handler.queueManager?.changeQueue((queue) => writeBack(queue, task))
+    const data = handler.readQueueFile(false)
+    const { success, partial, failed } = handler.readRecordsFile()
+    const update = taskRemoved ? { ...data, records: { success, partial, failed } } : data
+    handler._safeSend('auto-print-queue-updated', update)
+  } catch (error) {
+    logQueueFault('保存队列数据失败:', error)
+  }
+}
+
+/** A run's copy replaces its task, but for what others decide about it; a deleted one stays away. */
+export function writeBack(queue: PrintTask[], copy: PrintTask) {
+  const place = queue.findIndex(({ id }) => id === copy.id)
+  const found = queue[place]
+  if (!found) return
+  const { status, wasProcessing, pushed_at } = found
+  queue[place] = { ...copy, status, wasProcessing, pushed_at }
+}
+
+/**
+ * A task that still stands in the queue when its confirmation has ended was held until now, so the
+ * printer's loop passed over it and may be gone. After a fault nobody is sent for it: it could print again
+ * and again.
+ */
+async function followConfirmation(
+  handler: Handler,
+  task: PrintTask,
+  confirmation: TaskExecutionResult['confirmPromise'],
+) {
+  const end = await confirmation?.catch(() => null)
+  await release(handler, task)
+  const hasFailed = !end?.success && !end?.taskRemoved
+  if (hasFailed || handler.isPaused || !handler.queueManager?.getTask(task.id)) return
+  await handler.startAllPrinterQueues()
+}
+
+async function release(handler: Handler, task: PrintTask) {
+  if (!handler._heldTasks.holds(task) || !handler._heldTasks.release(task.id)) return
+  await handler.notifyCurrentProcessingTask(null)
+}
