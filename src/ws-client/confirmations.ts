@@ -1,17 +1,63 @@
-import { notBuilt } from '../shared/not-built'
 import type { CloudId } from '../shared/records/cloud'
 import type { OrderData } from '../shared/records/order-data'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
+import { itemIdsOf } from './item-ids'
+import { isLinkOpen, sendFrame } from './send-frame'
 
-/** Receipts, an order item each; kept while the link is down. */
+interface ItemState {
+  error_message?: string | null
+  error_type?: string | null
+  retry_count?: number
+}
+
+/** The order server sends an order again until each of its items is confirmed. */
 export const confirmations = {
-  sendOrderReceivedConfirmation(
-    this: Client,
-    ...args: [orderId: CloudId | undefined, orderData: OrderData]
-  ): void {
-    notBuilt('sendOrderReceivedConfirmation', args)
+  sendOrderReceivedConfirmation(this: Client, orderId: CloudId, orderData: OrderData): void {
+    if (!isLinkOpen(this)) {
+      this.addPendingConfirmation(orderId, orderData)
+      return
+    }
+    const ids = itemIdsOf(orderData)
+    for (const id of ids) this.sendUpdateOrderItemStatus(id, orderId, 'received')
+    if (!ids.length) {
+      console.error(`[订单接收确认] 订单 ${orderId} 没有找到订单项ID，无法发送接收确认！`)
+    }
   },
+
+  sendUpdateOrderItemStatus(
+    this: Client,
+    orderItemId: CloudId,
+    orderId: CloudId,
+    status: string,
+    { error_message, error_type, retry_count }: ItemState = {},
+  ): void {
+    sendFrame(this, {
+      type: 'update_order_item_status',
+      order_item_id: orderItemId,
+      order_id: orderId,
+      status,
+      error_message: error_message || null,
+      error_type: error_type || null,
+      retry_count: retry_count || 0,
+      timestamp: Date.now(),
+    })
+  },
+
+  /** An order that waits already keeps its place. */
+  addPendingConfirmation(this: Client, orderId: CloudId, orderData: OrderData): void {
+    if (!orderId || !orderData) return
+    const waiting = this.pendingConfirmations.find((entry) => entry.orderId === orderId)
+    if (waiting) waiting.orderData = orderData
+    else this.pendingConfirmations.push({ orderId, orderData })
+    if (this.pendingConfirmations.length > this.maxPendingConfirmations) {
+      this.pendingConfirmations.shift()
+    }
+  },
+
   processPendingConfirmations(this: Client): void {
-    notBuilt('processPendingConfirmations')
+    if (!isLinkOpen(this)) return
+    for (const { orderId, orderData } of this.pendingConfirmations.splice(0)) {
+      this.sendOrderReceivedConfirmation(orderId, orderData)
+    }
   },
 }

@@ -1,22 +1,67 @@
-import { notBuilt } from '../shared/not-built'
+import fs from 'node:fs'
+import path from 'node:path'
+import { getOrCreateDefaultDownloadDir } from '../modules/auto-print/download-dir'
 import type { CloudId } from '../shared/records/cloud'
 import type { OrderData, OrderFileInfo } from '../shared/records/order-data'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
+import { fetchFile } from './file-transfer'
 
 /** Fetches the files of an order; under its final name a file is always whole. */
 export const fileDownload = {
-  downloadFileFromOrderInfo(
+  async getFileSaveDir(this: Client): Promise<string> {
+    return this.getFileSaveDirSync()
+  },
+
+  getFileSaveDirSync(this: Client): string {
+    return getOrCreateDefaultDownloadDir()
+  },
+
+  /** A file that lies on disk already is used again. An entry without address or name is passed over. */
+  async downloadFileFromOrderInfo(
     this: Client,
-    ...args: [
-      file: OrderFileInfo,
-      order: OrderData,
-      orderId: CloudId | undefined,
-      targetPath: string,
-    ]
+    file: OrderFileInfo,
+    order: OrderData,
+    _orderId: CloudId | undefined,
+    targetPath: string,
   ): Promise<void> {
-    return notBuilt('downloadFileFromOrderInfo', args)
+    const address = file?.file_path || file?.path || file?.url
+    const name = file?.file_name || file?.name || file?.fileName
+    if (!address || !name) return
+    await fs.promises.mkdir(path.dirname(targetPath), { recursive: true })
+    // Nothing waits between these looks and the entry in the table, so no file is fetched twice at once.
+    const running = this._fileDownloadInFlight.get(targetPath)
+    if (running) return void (await running)
+    if (isPresent(targetPath)) keepForAnotherDay(path.dirname(targetPath))
+    else await startDownload(this, address, targetPath)
+    this.safeSendToRenderer('file-downloaded-for-print', {
+      filePath: targetPath,
+      orderId: order?.id || order?.order_id,
+      orderData: order,
+      fileInfo: file,
+      timestamp: Date.now(),
+    })
   },
-  downloadFile(this: Client, ...args: [address: string, targetPath: string]): Promise<string> {
-    return notBuilt('downloadFile', args)
+
+  downloadFile(this: Client, address: string, targetPath: string): Promise<string> {
+    return fetchFile(address, targetPath)
   },
+}
+
+function startDownload(client: Client, address: string, targetPath: string) {
+  const table = client._fileDownloadInFlight
+  const download = client.downloadFile(address, targetPath).finally(() => table.delete(targetPath))
+  table.set(targetPath, download)
+  return download
+}
+
+const isPresent = (file: string) => (fs.statSync(file, { throwIfNoEntry: false })?.size ?? 0) > 0
+
+/** The cleaner deletes a task's folder by its age, and the order that needs it may still wait for long. */
+function keepForAnotherDay(folder: string) {
+  const now = new Date()
+  try {
+    fs.utimesSync(folder, now, now)
+  } catch (error) {
+    console.warn(`[WebSocket] ${folder} keeps its age:`, error)
+  }
 }

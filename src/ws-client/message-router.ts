@@ -1,21 +1,69 @@
-import { notBuilt } from '../shared/not-built'
-import type { OrderMessage } from '../shared/records/order-data'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
-import type { InsertionResult } from './types'
+import { parseFrame } from './parse-frame'
+import { onRegistration } from './registration'
+import { isOrderMessage } from './sound-order'
+import type { Frame } from './types'
+
+type FrameHandler = (client: Client, frame: Frame) => unknown
+
+const answerHeartbeat: FrameHandler = (client) => {
+  client.sendHeartbeatResponse()
+  client.resetHeartbeatTimeout()
+}
+
+/** What is told besides orders, by type. The handlers of notices go on by themselves. */
+const handlers = new Map<string | undefined, FrameHandler>([
+  ['registration_success', onRegistration],
+  ['heartbeat', answerHeartbeat],
+  ['heartbeat_ping', answerHeartbeat],
+  ['heartbeat_response', (client) => client.resetHeartbeatTimeout()],
+  ['final_heartbeat_check', (client) => client.sendHeartbeatResponse()],
+  ['offline_messages_response', (client, frame) => client.handleOfflineMessagesResponse(frame)],
+  [
+    'update_order_item_status_response',
+    (client, frame) => client.handleUpdateOrderItemStatusResponse(frame),
+  ],
+  [
+    'check_pickup_code_status_response',
+    (client, frame) => client.handleCheckPickupCodeStatusResponse(frame),
+  ],
+  ['cancel_print_order', (client, frame) => client.handleCancelPrintOrder(frame)],
+  ['complete_print_order', (client, frame) => client.handleCompletePrintOrder(frame)],
+  ['reprint_receive', (client, frame) => client.handleReprintNotification(frame)],
+  ['reprint_cancel', (client, frame) => client.handleReprintNotification(frame)],
+  ['store_status_change', (client, frame) => client.handleStoreStatusChange(frame)],
+])
 
 /** What becomes of each frame. */
 export const messageRouter = {
   /** For an order the end of its whole intake, which fails when a file cannot be fetched. Never throws. */
-  handleMessage(this: Client, ...args: [text: string]): Promise<void> | undefined {
-    return notBuilt('handleMessage', args)
+  handleMessage(this: Client, text: string): Promise<void> | undefined {
+    try {
+      const frame = parseFrame(text)
+      return frame && route(this, frame)
+    } catch (error) {
+      const { message } = error as Error
+      console.warn(
+        `[WebSocket] 消息JSON解析失败: ${message}，长度=${text.length}，片段=${text.slice(0, 200)}`,
+      )
+      return undefined
+    }
   },
-  handleNewPrintOrder(this: Client, ...args: [message: OrderMessage]): Promise<void> {
-    return notBuilt('handleNewPrintOrder', args)
-  },
-  addToPrintQueue(
-    this: Client,
-    ...args: [orderId: OrderMessage['order_id'], orderData: NonNullable<OrderMessage['order_data']>]
-  ): Promise<InsertionResult> {
-    return notBuilt('addToPrintQueue', args)
-  },
+}
+
+function route(client: Client, frame: Frame) {
+  const { offlineMessages } = client
+  // An order comes again until it is confirmed; its intake finds out whether it is known.
+  const isOrder = isOrderMessage(frame)
+  if (!isOrder && offlineMessages.isMessageProcessed(frame)) return undefined
+  if (!client.isConnected) return void offlineMessages.add(frame)
+  if (isOrder) {
+    if (frame.type === 'reprint_order') {
+      console.log(`[WebSocket] 收到重打订单: order_id=${frame.order_id}`)
+    }
+    return client.handleNewPrintOrder(frame)
+  }
+  offlineMessages.recordProcessedMessage(frame)
+  handlers.get(frame.type)?.(client, frame)
+  return undefined
 }

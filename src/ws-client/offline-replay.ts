@@ -1,29 +1,74 @@
-import { notBuilt } from '../shared/not-built'
 import type { CloudId } from '../shared/records/cloud'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
+import { confirmKnown, isKnown } from './known-order'
+import { identityOf, now, sendFrame } from './send-frame'
+import { isOrderMessage, soundMessage } from './sound-order'
 import type { Frame } from './types'
+
+const RUNS = 8
 
 /** Catches up on what came while the link was down. */
 export const offlineReplay = {
-  processOfflineMessages(this: Client): Promise<void> {
-    return notBuilt('processOfflineMessages')
+  /** In several runs, which share the work: a file that stalls must not hold up all other orders. */
+  async processOfflineMessages(this: Client): Promise<void> {
+    await Promise.all(Array.from({ length: RUNS }, () => this.offlineMessages.process()))
   },
+
   requestOfflineMessages(this: Client): void {
-    notBuilt('requestOfflineMessages')
+    sendFrame(this, {
+      type: 'request_offline_messages',
+      device_unique_id: identityOf(this),
+      last_message_id: this.offlineMessages.lastMessageId,
+      timestamp: now(),
+    })
   },
-  handleOfflineMessagesResponse(this: Client, ...args: [message: Frame]): void {
-    notBuilt('handleOfflineMessagesResponse', args)
+
+  handleOfflineMessagesResponse(this: Client, { messages }: Frame): void {
+    if (!Array.isArray(messages)) return
+    // The store passes over what is known here, yet the server waits for its receipt.
+    for (const message of messages.filter(isOrderMessage)) {
+      const order = soundMessage(message)
+      if (order && isKnown(this, order)) void confirmKnown(this, order)
+    }
+    void this.offlineMessages.handleResponse(messages).then(() => this.processOfflineMessages())
   },
+
+  /** All that is owed of an order that was withdrawn before it could be taken in. */
+  confirmReceipt(this: Client, message: Frame): void {
+    const order = isOrderMessage(message) && soundMessage(message)
+    if (order) this.sendOrderReceivedConfirmation(order.order_id, order.order_data)
+  },
+
+  /** For a shop that starts anew: what its predecessor's customers ordered must not print there. */
+  forgetOrders(this: Client): void {
+    for (const intake of this._intakes) intake.stop('dropped')
+    this.offlineMessages.clear()
+    this.notifiedOrdersCache.clear()
+  },
+
   isOrderNotified(
     this: Client,
-    ...args: [orderId: CloudId, orderSn?: CloudId, groupId?: CloudId | null]
+    orderId: CloudId,
+    orderSn?: CloudId,
+    groupId?: CloudId | null,
   ): { inQueue: boolean; inRecords: boolean } {
-    return notBuilt('isOrderNotified', args)
+    return this.queueStore.isOrderNotified(orderId, orderSn, groupId)
   },
-  markOrderAsNotified(this: Client, ...args: [orderId: CloudId, orderSn?: CloudId]): void {
-    notBuilt('markOrderAsNotified', args)
+
+  markOrderAsNotified(this: Client, orderId: CloudId, orderSn?: CloudId): void {
+    this.queueStore.markOrderAsNotified(orderId, orderSn)
   },
-  loadQueueFromFile(this: Client): Promise<boolean> {
-    return notBuilt('loadQueueFromFile')
+
+  /** Ends the start, since now it is known which orders are queued. */
+  async loadQueueFromFile(this: Client): Promise<boolean> {
+    if (!this.queueManager) return false
+    this.isAppStartingUp = false
+    for (const { order_sn, order_no, order_id, id } of this.queueManager.queue) {
+      for (const key of [order_sn || order_no, order_id || id]) {
+        if (key) this.notifiedOrdersCache.add(String(key))
+      }
+    }
+    this.notifyQueueUpdate()
+    return true
   },
 }

@@ -1,23 +1,64 @@
-import { notBuilt } from '../shared/not-built'
+import { safeSendToRenderer } from '../main/safe-send'
+import type { MainEvents } from '../shared/bridge/events'
 import type { CloudId } from '../shared/records/cloud'
 import type { OrderData } from '../shared/records/order-data'
+import { shellState } from '../shell-state'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
+import { now } from './send-frame'
+
+const QUEUE_PUSH_DELAY_MS = 250
 
 /** Tells the page what has come, and wakes the printers. */
 export const pageNotices = {
-  notifyFrontendOrderAdded(
-    this: Client,
-    ...args: [orderId: CloudId | undefined, orderData: OrderData]
-  ): void {
-    notBuilt('notifyFrontendOrderAdded', args)
+  /** Orders of the start are in the list that the page asks for. */
+  notifyFrontendOrderAdded(this: Client, orderId: CloudId, orderData: OrderData): void {
+    if (this.isAppStartingUp) return
+    const order = { order_id: orderId, ...orderData, added_at: now() }
+    this.safeSendToRenderer('new-order-received', order)
+    this.safeSendToRenderer('auto-print-queue-updated', { queue: this.printQueue })
+    this.notifyQueueUpdate()
   },
+
+  /** A burst of changes gives one push, after its last one. */
   notifyQueueUpdate(this: Client): void {
-    notBuilt('notifyQueueUpdate')
+    clearTimeout(this._queueUpdateTimerId ?? undefined)
+    this._queueUpdateTimerId = setTimeout(() => pushQueue(this), QUEUE_PUSH_DELAY_MS).unref()
   },
+
   flushQueueUpdateNotify(this: Client): void {
-    notBuilt('flushQueueUpdateNotify')
+    if (this._queueUpdateTimerId) pushQueue(this)
   },
+
+  /** Does not wait for the printers. A paused queue stays as it is. */
   triggerAutoPrintQueueProcessing(this: Client): void {
-    notBuilt('triggerAutoPrintQueueProcessing')
+    const handler = shellState.autoPrintQueueHandler
+    try {
+      if (handler?.getQueueStatus().isPaused) return
+      if (handler) return void handler.startAllPrinterQueues()
+    } catch (error) {
+      console.error('[WebSocket] The printers were not woken:', error)
+    }
+    const queueLength = this.printQueue.length
+    this.safeSendToRenderer('trigger-queue-processing', { timestamp: Date.now(), queueLength })
   },
+
+  dispatchEvent<Channel extends keyof MainEvents>(
+    this: Client,
+    channel: Channel,
+    payload = {} as MainEvents[Channel],
+  ): void {
+    safeSendToRenderer(this.mainWindow, channel, ...([payload] as never))
+  },
+}
+
+function pushQueue(client: Client) {
+  clearTimeout(client._queueUpdateTimerId ?? undefined)
+  client._queueUpdateTimerId = null
+  const queue = client.printQueue
+  client.safeSendToRenderer('auto-print-queue-updated', { queue })
+  client.safeSendToRenderer('queue-file-changed', {
+    type: 'queue-updated',
+    timestamp: Date.now(),
+    queueLength: queue.length,
+  })
 }

@@ -4,13 +4,10 @@ import type { OrderData } from '../shared/records/order-data'
 /** A JSON message of the order link. */
 export type Frame = { type?: string; order_id?: CloudId } & Record<string, unknown>
 
-/** What could not be sent while the link was down: a receipt, or a whole frame. */
+/** An order whose receipt could not be confirmed while the link was down. */
 export interface PendingConfirmation {
-  orderId?: CloudId
-  orderData?: OrderData
-  timestamp: number
-  rawMessage?: Frame
-  messageKey?: string
+  orderId: CloudId
+  orderData: OrderData
 }
 
 export interface InsertionResult {

@@ -1,0 +1,112 @@
+import fs, { type FileHandle } from 'node:fs/promises'
+import http, { type ClientRequest, type IncomingMessage } from 'node:http'
+import https from 'node:https'
+import { moveIntoPlace } from '../modules/state-file'
+import { randomLetters } from '../shared/random-letters'
+
+/** A connection that carries nothing for so long is given up. */
+const IDLE_LIMIT_MS = 60_000
+
+/** Fetches a file. Under the target's name there is never a part of one, also after a power cut. */
+export async function fetchFile(address: unknown, target: string): Promise<string> {
+  const url = parseAddress(address)
+  const client = url.protocol === 'https:' ? https : http
+  // A connection of its own: one that served an earlier file may be ending just now.
+  const transfer = new Transfer(client.get(url, { agent: false }))
+  const temporary = `${target}.download-${Date.now()}-${randomLetters(6)}`
+  try {
+    await transfer.answered()
+    await transfer.writeTo(await fs.open(temporary, 'wx'))
+    await moveIntoPlace(temporary, target)
+    return target
+  } catch (error) {
+    await fs.rm(temporary, { force: true }).catch(() => {})
+    throw error
+  } finally {
+    transfer.end()
+  }
+}
+
+function parseAddress(address: unknown) {
+  if (typeof address !== 'string' || !address.trim()) throw new Error('Invalid file URL provided')
+  try {
+    return new URL(address)
+  } catch (error) {
+    throw new Error(`Invalid URL format: ${(error as Error).message}`)
+  }
+}
+
+/** One request with its answer. Of several failures, which often cause each other, the first one counts. */
+class Transfer {
+  private failure: Error | undefined
+  private response: IncomingMessage | undefined
+  private received = 0
+  private readonly patience = setTimeout(
+    () => this.fail(new Error('Download timeout')),
+    IDLE_LIMIT_MS,
+  ).unref()
+
+  constructor(private readonly request: ClientRequest) {
+    // Stays to the end: what comes after a whole answer is an error of the request, too.
+    request.on('error', (error: NodeJS.ErrnoException) => {
+      if (!this.response?.complete) this.fail(error)
+      else if (error.code?.startsWith('HPE_')) this.fail(this.tooLong())
+    })
+    request.once('socket', (socket) => socket.once('connect', () => this.patience.refresh()))
+  }
+
+  answered(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.request.once('close', () => reject(this.failure))
+      this.request.once('response', (response) => {
+        this.response = response
+        response.on('error', (error) => this.fail(this.brokenOff(error)))
+        if (response.statusCode === 200) resolve()
+        else reject(new Error(`Download failed, status code: ${response.statusCode}`))
+      })
+    })
+  }
+
+  /** Completes when the whole answer is on disk; closes the file in any case. */
+  async writeTo(file: FileHandle) {
+    try {
+      for await (const bytes of this.response ?? []) {
+        this.patience.refresh()
+        this.received += bytes.length
+        await file.appendFile(bytes)
+      }
+      await file.sync()
+    } catch (error) {
+      throw this.failure ?? error
+    } finally {
+      await file.close()
+    }
+    if (this.failure) throw this.failure
+  }
+
+  end() {
+    clearTimeout(this.patience)
+    this.request.destroy()
+  }
+
+  private fail(error: Error) {
+    this.failure ??= error
+    this.request.destroy()
+  }
+
+  /** 0 when the server does not tell. */
+  private get expected() {
+    return Number(this.response?.headers['content-length']) || 0
+  }
+
+  private tooLong() {
+    return new Error(`下载字节数超过 Content-Length: ${this.expected + 1} > ${this.expected}`)
+  }
+
+  private brokenOff({ code, message }: NodeJS.ErrnoException) {
+    if (code !== 'ECONNRESET') return new Error(`下载响应流错误: ${message}`)
+    if (!this.expected) return new Error('下载响应被中断')
+    const received = this.received + (this.response?.readableLength ?? 0)
+    return new Error(`下载不完整: 收到 ${received} 字节，期望 ${this.expected} 字节`)
+  }
+}

@@ -1,0 +1,31 @@
+import type { MethodsOf } from '../shared/attach-methods'
+import { confirmations } from './confirmations'
+import { connection } from './connection'
+import { fileDownload } from './file-download'
+import { heartbeat } from './heartbeat'
+import { messageRouter } from './message-router'
+import { offlineReplay } from './offline-replay'
+import { orderIntake } from './order-intake'
+import { orderNotices } from './order-notices'
+import { pageNotices } from './page-notices'
+import { queueInsertion } from './queue-insertion'
+import { serverAnswers } from './server-answers'
+import { storeStatus } from './store-status'
+
+/** The methods of the order link, one group a concern. A new group needs its line here. */
+export const groups = [
+  connection,
+  messageRouter,
+  orderIntake,
+  queueInsertion,
+  orderNotices,
+  storeStatus,
+  fileDownload,
+  heartbeat,
+  pageNotices,
+  offlineReplay,
+  confirmations,
+  serverAnswers,
+] as const
+
+export type SocketClientMethods = MethodsOf<typeof groups>

@@ -1,0 +1,27 @@
+import type { OrderMessage } from '../shared/records/order-data'
+
+/** Withdrawn: the cloud has taken the order back. Dropped: it still counts on somebody to take it in. */
+type Stop = 'withdrawn' | 'dropped'
+
+/** An order on its way into the queue. Until it is there, nobody can take it out: it has to stop by itself. */
+export class Intake {
+  private state: Stop | undefined
+  readonly stopped: Promise<undefined>
+  private tell = (_: undefined) => {}
+
+  constructor(readonly message: OrderMessage) {
+    this.stopped = new Promise((resolve) => {
+      this.tell = resolve
+    })
+  }
+
+  /** To be asked after every wait. */
+  is(state: Stop) {
+    return this.state === state
+  }
+
+  stop(how: Stop) {
+    this.state = how
+    this.tell(undefined)
+  }
+}

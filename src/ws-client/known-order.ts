@@ -1,0 +1,43 @@
+import { isSameGroup, matchOrderItem } from '../modules/order/order-match'
+import { idText } from '../shared/checked-values'
+import type { CloudId } from '../shared/records/cloud'
+import type { OrderData, OrderMessage } from '../shared/records/order-data'
+import type { TerminalSocketClient as Client } from '../terminal-socket-client'
+
+/** An order's frame in the form that it should have. */
+export type SoundMessage = OrderMessage & { order_id: CloudId; order_data: OrderData }
+
+/** The order's own number; an id does not take its place here. */
+export const numberOf = ({ order_data: { order_no, order_sn } }: SoundMessage) =>
+  order_no || order_sn || undefined
+
+/** Tells a repeated push from a new one. */
+export const pushTimeOf = ({ timestamp }: OrderMessage) => idText(timestamp) || undefined
+
+/** Whether the order is queued or finished here. A reprint is known only when this very push has come before. */
+export function isKnown(client: Client, message: SoundMessage): boolean {
+  const { type, order_id, order_data } = message
+  const order = [order_id, numberOf(message), order_data.group_id] as const
+  if (type === 'reprint_order') return client.queueStore.wasPushed(...order, pushTimeOf(message))
+  const { inQueue, inRecords } = client.isOrderNotified(...order)
+  return inQueue || inRecords
+}
+
+/**
+ * The receipt of a known order. It waits until what is known of it is on disk, and wakes the printers: the
+ * push that brought the order may have failed before it did.
+ */
+export async function confirmKnown(client: Client, message: SoundMessage): Promise<void> {
+  const { order_id, order_data } = message
+  const store = client.queueManager
+  if (store) {
+    const { success, partial, failed } = store.getRecords()
+    const entries = [store.queue, success, partial, failed].flat().filter((entry) => {
+      const isMeant = matchOrderItem(entry, String(order_id), idText(numberOf(message)))
+      return isMeant && isSameGroup(entry.group_id, order_data.group_id)
+    })
+    await Promise.all(entries.map(({ id }) => store.whenStored(id)))
+  }
+  client.triggerAutoPrintQueueProcessing()
+  client.sendOrderReceivedConfirmation(order_id, order_data)
+}

@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { getUnifiedQueueManager } from '../modules/unified-queue-manager'
+import type { TerminalSocketClient } from '../terminal-socket-client'
+import { device, openShop, type Shop } from './test-shop'
+
+let shop: Shop
+let cloud: Shop['cloud']
+let client: TerminalSocketClient
+beforeEach(async () => {
+  shop = await openShop()
+  cloud = shop.cloud
+  client = await shop.linkUp()
+})
+afterEach(() => shop.close())
+
+const store = getUnifiedQueueManager()
+const receipt = () => cloud.awaitFrame('update_order_item_status')
+
+/** An order in the queue. */
+async function takeOrder() {
+  const { order_id } = cloud.pushOrder(device)
+  await shop.hear('order is through')
+  await shop.hear('pop-up')
+  return order_id
+}
+
+test.each(['cancel', 'complete'] as const)(
+  'an order that is to %s while its files download never comes into the queue, but is confirmed',
+  async (action) => {
+    cloud.answer('/files/*', { hang: true })
+    const { order_id } = cloud.pushOrder(device)
+    await cloud.awaitRequest(`/files/${order_id}/1/document.pdf`)
+    cloud.changeOrder(order_id, action)
+    await receipt()
+    await shop.hear('order is through')
+    cloud.answer('/files/*')
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(store.queue).toEqual([])
+    expect(shop.heard('pop-up')).toEqual([
+      { cancel: '取消订单通知', complete: '订单完成通知' }[action],
+    ])
+  },
+)
+
+test('a cancelled order is gone, told once, and prints when it is pushed again', async () => {
+  const order_id = await takeOrder()
+  cloud.changeOrder(order_id, 'again')
+  await shop.hear('order is through')
+  cloud.changeOrder(order_id, 'cancel')
+  expect(await shop.hear('cancel-order-processed')).toMatchObject({ order_id, removed_count: 1 })
+  expect(store.queue).toEqual([])
+  // The server tells it once more with the missed messages, at another time.
+  client.requestOfflineMessages()
+  await shop.hear('frame offline_messages_response')
+  cloud.changeOrder(order_id, 'again')
+  await shop.hear('order is through')
+  expect(store.queue).toMatchObject([{ order_id }])
+  expect(shop.heard('pop-up')).toEqual(['new order', '订单已取消', 'new order'])
+})
+
+test('what the store completes moves to the successful records, newest first and dated', async () => {
+  const order_id = await takeOrder()
+  const failedBefore = { id: 'old', order_id, archivedAt: '2020-01-01T00:00:00.000Z' }
+  await store.archive({ id: 'other' }, 'success')
+  await store.archive(failedBefore, 'failed')
+  cloud.changeOrder(order_id, 'complete')
+  expect(await shop.hear('complete-order-processed')).toMatchObject({ order_id, moved_count: 2 })
+  const { success, failed } = store.getRecords()
+  const completion = { order_id, status: 'completed', completed_reason: 'store_complete' }
+  expect(success).toMatchObject([completion, completion, { id: 'other' }])
+  for (const entry of success)
+    expect(Date.now() - Date.parse(entry.archivedAt)).toBeLessThan(60_000)
+  expect([...store.queue, ...failed]).toEqual([])
+})
+
+test('a reprint prints once, however often it comes, and only until it is withdrawn', async () => {
+  const order_id = await takeOrder()
+  const [task = { id: '' }] = store.queue
+  await store.archive({ ...task, status: 'completed' }, 'success')
+  cloud.changeOrder(order_id, 'reprint')
+  await shop.hear('order is through')
+  const [reprint = { id: '' }] = store.queue
+  expect(reprint).toMatchObject({ order_id, is_reprint: true })
+  await store.archive({ ...reprint, status: 'completed' }, 'success')
+  cloud.changeOrder(order_id, 'again')
+  await shop.hear('order is through')
+  expect(store.queue).toEqual([])
+
+  cloud.changeOrder(order_id, 'reprint')
+  await shop.hear('order is through')
+  expect(store.queue).toHaveLength(1)
+  cloud.changeOrder(order_id, 'withdraw-reprint')
+  await shop.hear('print-queue-updated')
+  await vi.waitFor(() => expect(store.queue).toEqual([]))
+  expect(cloud.notes).toEqual([])
+})

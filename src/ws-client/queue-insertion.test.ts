@@ -1,0 +1,49 @@
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { getUnifiedQueueManager } from '../modules/unified-queue-manager'
+import type { PrintTask } from '../shared/records/print-task'
+import { shellState } from '../shell-state'
+import { openShop, type Shop } from './test-shop'
+
+let shop: Shop
+beforeEach(async () => {
+  shop = await openShop()
+})
+afterEach(() => shop.close())
+
+const store = getUnifiedQueueManager()
+const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
+
+test.each<[string, Partial<PrintTask>, 'added' | 'replaced' | 'skipped']>([
+  ['just came', { createdAt: ago(5), status: 'received' }, 'skipped'],
+  ['hangs for long', { createdAt: ago(31), status: 'processing' }, 'replaced'],
+  ['has no age', { status: 'received' }, 'replaced'],
+  ['prints for long', { id: 'held', createdAt: ago(31), status: 'processing' }, 'skipped'],
+  ['has failed', { createdAt: ago(31), status: 'failed' }, 'skipped'],
+  ['is of another printer', { group_id: 3, createdAt: ago(31), status: 'received' }, 'added'],
+  ['is of every printer', { group_id: '', createdAt: ago(5), status: 'received' }, 'skipped'],
+  [
+    'has its id as text',
+    { order_id: '12', order_sn: 'B', createdAt: ago(5), status: 'received' },
+    'skipped',
+  ],
+  ['is of another order', { order_id: 123, order_sn: 'B' }, 'added'],
+])('beside a task that %s an order is %s', async (_, fields, outcome) => {
+  Object.assign(shellState.autoPrintQueueHandler ?? {}, {
+    _isTaskBeingExecuted: (id: string) => id === 'held',
+  })
+  const queued = { id: 'old', order_id: 12, order_sn: 'A', group_id: 2, ...fields }
+  await store.writeQueueData({ queue: [queued, { id: 'last' }] })
+  const order = { order_no: 'A', group_id: '2', target_printer: 'Front' }
+  const result = await shop.startLink().addToPrintQueue(12, order, 'today')
+  expect(result).toEqual(
+    outcome === 'skipped' ? { addedCount: 0, skippedCount: 1 } : { addedCount: 1, skippedCount: 0 },
+  )
+  expect(store.queue).toHaveLength(outcome === 'added' ? 3 : 2)
+  const [first, , added] = store.queue
+  const fresh = { order_no: 'A', status: 'received', target_printer: 'Front' }
+  if (outcome === 'replaced') expect(first).toMatchObject({ id: 'old', ...fresh })
+  if (outcome === 'added') expect(added).toMatchObject(fresh)
+  // Whichever task stands for the order knows this push again.
+  expect(store.queue.filter((task) => task.pushed_at === 'today')).toHaveLength(1)
+  expect(shop.heard('printers are woken')).toHaveLength(outcome === 'skipped' ? 0 : 1)
+})
