@@ -34,14 +34,14 @@ function sampleTask(id: string): PrintTask {
 const sampleTasks = (count: number, prefix: string) =>
   Array.from({ length: count }, (_, index) => sampleTask(`${prefix}${index}`))
 
-async function timed(work: () => unknown) {
+export async function timed(work: () => unknown) {
   const start = performance.now()
   await work()
   return performance.now() - start
 }
 
 /** The longest time for which the program could do nothing else. */
-async function longestBlock(work: () => unknown) {
+export async function longestBlock(work: () => unknown) {
   const delay = monitorEventLoopDelay({ resolution: 1 })
   const settle = () => new Promise((resolve) => setTimeout(resolve, 10))
   delay.enable()
@@ -52,7 +52,7 @@ async function longestBlock(work: () => unknown) {
   return delay.max / 1e6
 }
 
-const ms = (time: number) => `${time.toFixed(1)} ms`
+export const ms = (time: number) => `${time.toFixed(1)} ms`
 
 /** What the task store costs, beside a bare write of the same bytes. */
 export async function benchStore(): Promise<string[]> {

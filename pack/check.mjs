@@ -53,7 +53,7 @@ try {
       directories: { ...config.directories, output: path.join(work, 'out') },
       win: { ...config.win, signAndEditExecutable: false },
       // The helper programs are built elsewhere.
-      extraResources: config.extraResources.filter(({ from }) => from.startsWith('out/')),
+      extraResources: config.extraResources.filter(({ from }) => !from.startsWith('build/')),
       disableAsarIntegrity: true, // it is written into the platform's own program
     },
   })
@@ -79,7 +79,10 @@ function inspectInstallation(folder) {
   const restore = path.join(folder, 'resources/app')
   const { name, main } = JSON.parse(fs.readFileSync(path.join(restore, 'package.json'), 'utf8'))
   const files = [main, 'notices.json'].filter((file) => !fs.existsSync(path.join(restore, file)))
+  const viewer = path.join(folder, 'resources/pdf-viewer')
+  const viewers = fs.existsSync(viewer) ? fs.readdirSync(viewer) : []
   return [
+    ...(viewers.length === 1 ? [] : ['not packed: the PDF viewer']),
     ...(program.endsWith(`${SWITCHES}10000001`) ? [] : ['the platform is not locked as it should']),
     ...(name === 'olvane-tavrik' ? [] : ['the backups are looked for in another data folder']),
     ...files.map((file) => `not packed: resources/app/${file}`),
@@ -89,6 +92,8 @@ function inspectInstallation(folder) {
 function inspect(files, manifest) {
   const needed = [
     'out/main/index.cjs',
+    'out/main/pdf-worker.cjs',
+    'out/native/printer-jobs-win32-x64.cjs',
     'out/preload/main.cjs',
     'out/preload/manual.cjs',
     'out/ui/index.html',

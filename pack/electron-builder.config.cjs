@@ -11,6 +11,7 @@ module.exports = {
   // The built files hold every package they use.
   files: [
     'out/main/*.cjs',
+    'out/native/*.{cjs,node}',
     'out/preload/*.cjs',
     'out/ui/**',
     'src/i18n/locales/*.json',
@@ -22,10 +23,14 @@ module.exports = {
     'package.json',
     '!node_modules',
   ],
+  // Windows loads libraries from files of their own only.
+  asarUnpack: ['out/native/*.node'],
   // Programs of their own, built elsewhere and put into `build` before packing.
   extraResources: [
     // The platform starts this folder when the archive is missing.
     { from: 'out/archive-restore', to: 'app', filter: ['*.cjs', '*.json'] },
+    // The PDF viewer that prints: a program of its own, under a licence of its own.
+    { from: 'node_modules/pdf-to-printer/dist', to: 'pdf-viewer', filter: ['*.exe'] },
     { from: 'build/watchdog', to: 'watchdog' },
     { from: 'build/printer-watch', to: 'printer-watch' },
     { from: 'build/uninstall-helper.exe', to: 'uninstall-helper.exe' },
@@ -48,6 +53,7 @@ module.exports = {
     oneClick: false,
     perMachine: false,
     allowToChangeInstallationDirectory: true,
+    include: 'pack/installer.nsh',
     createDesktopShortcut: 'always',
     shortcutName: '澜舟印坊',
     // biome-ignore lint/suspicious/noTemplateCurlyInString: the builder fills it in

@@ -29,7 +29,19 @@ const scripts = (outDir, inputs) => async () => {
 const targets = {
   main: {
     sources: ['src'],
-    build: scripts('out/main', { index: 'src/index.ts' }),
+    build: scripts('out/main', {
+      index: 'src/index.ts',
+      'pdf-worker': 'src/modules/pdf-worker/child/index.ts',
+    }),
+  },
+  native: {
+    sources: ['src/native'],
+    build: async () => {
+      await scripts('out/native', { 'printer-jobs-win32-x64': 'src/native/printer-jobs.ts' })()
+      // Installed on 64-bit Windows only.
+      const library = path.join(root, 'node_modules/@koromix/koffi-win32-x64/win32_x64/koffi.node')
+      if (fs.existsSync(library)) fs.copyFileSync(library, path.join(root, 'out/native/koffi.node'))
+    },
   },
   'archive-restore': {
     sources: ['src', 'package.json', 'scripts/archive-restore.mjs'],
@@ -81,7 +93,7 @@ function newest(file) {
 const common = ['package-lock.json', 'scripts/build.mjs']
 
 /** The terminal and the world that it is tried in. */
-const PROGRAM = ['main', 'archive-restore', 'preload', 'ui', 'sim']
+const PROGRAM = ['main', 'native', 'archive-restore', 'preload', 'ui', 'sim']
 
 /** Builds the named targets when a source is newer than the last build. */
 export async function build(names = PROGRAM, { force = false } = {}) {

@@ -55,7 +55,7 @@ const hasChineseFont = () =>
   process.platform === 'darwin' ||
   Boolean(spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).stdout?.trim())
 
-function installBrowser() {
+function installSystemPackages(forTests) {
   if (isWindows) return // Electron itself runs there
   const named = process.env.SIM_CHROMIUM
   const missing = []
@@ -64,6 +64,7 @@ function installBrowser() {
     missing.push('chromium')
   }
   if (!hasChineseFont()) missing.push('fonts-noto-cjk')
+  if (forTests && !onPath('makensis')) missing.push('nsis')
   if (!missing.length) return
 
   const names = missing.join(' ')
@@ -78,8 +79,9 @@ function installBrowser() {
   if (!done) give(`Please install these system packages and run the command again: ${names}`)
 }
 
-export function setUp() {
+/** The tests also compile the installer's script. */
+export function setUp({ forTests = false } = {}) {
   checkNode()
   installPackages()
-  installBrowser()
+  installSystemPackages(forTests)
 }

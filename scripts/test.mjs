@@ -3,7 +3,7 @@ import { execFile, spawnSync } from 'node:child_process'
 import path from 'node:path'
 import { setUp } from './setup.mjs'
 
-setUp()
+setUp({ forTests: true })
 const { build, root } = await import('./build.mjs')
 
 const tool = (name) => path.join(root, 'node_modules/.bin', name)
@@ -20,12 +20,17 @@ const check = (title, command, args) =>
   })
 
 const results = await Promise.all([
-  ...['src', 'src/preload', 'sim', 'tests', 'bench'].map((project) =>
-    check(`types of ${project}`, tool('tsc'), ['-p', project]),
+  ...['src', 'src/preload', 'src/modules/pdf-worker/child', 'sim', 'tests', 'bench'].map(
+    (project) => check(`types of ${project}`, tool('tsc'), ['-p', project]),
   ),
   check('types of ui', tool('vue-tsc'), ['-p', 'ui']),
   check('lint and format', tool('biome'), ['check', '--error-on-warnings', '.']),
-  build().then(() => check('what is packaged', process.execPath, ['pack/check.mjs'])),
+  build().then(async () => {
+    const packed = await check('what is packaged', process.execPath, ['pack/check.mjs'])
+    // The packaging's tools are there by now.
+    const script = ['pack/check-installer.mjs']
+    return (await check("the installer's script", process.execPath, script)) && packed
+  }),
 ])
 // Last, because they end with the line that counts them.
 const tests = spawnSync(tool('vitest'), ['run'], { cwd: root, stdio: 'inherit' })

@@ -1,5 +1,3 @@
-import type { BusinessClasses } from './main/collaborators'
-
 /**
  * The modules that do the printing business. Each loads under a guard of its own: a damaged one costs
  * its features, not the program. The plain `require` is what makes the guard possible.
@@ -18,6 +16,10 @@ function guarded<T>(name: string, load: () => T): T | null {
 
 type TaskStoreModule = typeof import('./modules/unified-queue-manager')
 type CleanerModule = typeof import('./modules/auto-print/directory-listener')
+type CheckerModule = typeof import('./modules/printer-health-checker')
+type HandlerModule = typeof import('./modules/print-queue-handler')
+type LinkModule = typeof import('./terminal-socket-client')
+type UpdaterModule = typeof import('./modules/updater')
 
 export const getUnifiedQueueManager = guarded(
   'UnifiedQueueManager',
@@ -27,9 +29,19 @@ export const DirectoryListener = guarded(
   'DirectoryListener',
   () => (require('./modules/auto-print/directory-listener') as CleanerModule).DirectoryListener,
 )
-
-// These four are not built yet: the program runs without them, as it does when one fails to load.
-export const AutoPrintQueueHandlerV2: BusinessClasses['AutoPrintQueueHandlerV2'] | null = null
-export const PrinterHealthChecker: BusinessClasses['PrinterHealthChecker'] | null = null
-export const TerminalSocketClient: BusinessClasses['TerminalSocketClient'] | null = null
-export const UpdateChecker: BusinessClasses['UpdateChecker'] | null = null
+export const AutoPrintQueueHandlerV2 = guarded(
+  'AutoPrintQueueHandlerV2',
+  () => (require('./modules/print-queue-handler') as HandlerModule).AutoPrintQueueHandlerV2,
+)
+export const TerminalSocketClient = guarded(
+  'TerminalSocketClient',
+  () => (require('./terminal-socket-client') as LinkModule).TerminalSocketClient,
+)
+export const PrinterHealthChecker = guarded(
+  'PrinterHealthChecker',
+  () => (require('./modules/printer-health-checker') as CheckerModule).PrinterHealthChecker,
+)
+export const UpdateChecker = guarded(
+  'UpdateChecker',
+  () => (require('./modules/updater') as UpdaterModule).UpdateChecker,
+)

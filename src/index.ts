@@ -11,8 +11,8 @@ import * as closing from './main/ipc/closing'
 import * as files from './main/ipc/files'
 import * as queue from './main/ipc/queue'
 import * as system from './main/ipc/system'
+import * as update from './main/ipc/update'
 import * as window from './main/ipc/window'
-import { registerUpdateRequests } from './main/not-yet'
 import { checkProcessingPrintTasks, initTaskRecovery } from './main/task-recovery'
 import { destroyTray, initTray } from './main/tray'
 import { onUiProcessGone } from './page-crash'
@@ -48,7 +48,7 @@ closing.register()
 queue.register(context)
 system.register(context)
 files.register(context)
-registerUpdateRequests?.(context)
+update.register(context)
 initCloseFlow({ getMainWindow, checkProcessingPrintTasks, cleanupAllResources })
 initTaskRecovery({ getMainWindow })
 initTray({ getMainWindow, handleCloseLogic })

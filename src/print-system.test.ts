@@ -55,6 +55,7 @@ vi.mock('./business-modules', () => {
         pc.did.push(`purge, ${this.printerHealthChecker ? 'with' : 'without'} the checker`)
         await pc.purge()
       }
+      startAllPrinterQueues = note('wake the printers')
       resumeQueue() {
         this.isPaused = false
         pc.did.push('resume')
@@ -187,6 +188,18 @@ test('half-printed orders keep the queue waiting until the operator has answered
   await vi.advanceTimersByTimeAsync(1)
   expect(pc.did.slice(-4)).toEqual(['delete 1', 'delete 2', 'delete 3', 'resume'])
   expect(toldPaused).toEqual([false])
+})
+
+test('printers that run pass over a half-printed order, and are sent for it after the answer', async () => {
+  await initializeAutoPrintSystem()
+  openWindow()
+  pc.interrupted = INTERRUPTED
+  pc.answer.mockReturnValue(new Promise((resolve) => setTimeout(resolve, 9000, 1)))
+  await initializeAutoPrintSystem()
+  await vi.advanceTimersByTimeAsync(8999)
+  expect(pc.did).not.toContain('wake the printers')
+  await vi.advanceTimersByTimeAsync(1)
+  expect(pc.did.slice(-4)).toEqual(['keep 1', 'keep 2', 'keep 3', 'wake the printers'])
 })
 
 test('a question that ended with its window is asked by the next one, and nothing prints before', async () => {

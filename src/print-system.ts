@@ -12,7 +12,6 @@ import { safeSendToRenderer } from './main/safe-send'
 import { getLocalLogger, LOG_ACTIONS } from './modules/local-logger'
 import type { RecoveryResult } from './modules/task-store/recovery'
 import { checkQueueAutoStartCondition } from './queue-auto-start'
-import { SHARED_API_CONFIG } from './shared/api-client'
 import { boundLogDays } from './shared/log-days'
 import { isEnding, shellState } from './shell-state'
 import { offerTaskRecovery } from './task-recovery-choice'
@@ -39,6 +38,7 @@ export async function initializeAutoPrintSystem(): Promise<void> {
     await unlessReplaced(startCleaner())
     connectOrderLink(deviceId)
     bindPrintQueue()
+    if (recovery) void wakePrintersAfter(recovery)
     createHealthChecker(deviceId)
     await unlessReplaced(purgeMissingFiles())
     await unlessReplaced(decideQueueStart(deviceId, recovery))
@@ -125,6 +125,13 @@ function bindPrintQueue() {
   if (hours && hours > 0) handler.enableFailedRetry?.(hours)
 }
 
+/** Loops that run pass over a task while the question about it is open, and end without it. */
+async function wakePrintersAfter(recovery: Promise<boolean>) {
+  await recovery
+  const handler = shellState.autoPrintQueueHandler
+  if (handler && !handler.isPaused) void handler.startAllPrinterQueues()
+}
+
 /** Before anything can print: the print gate asks the checker, and fails a task when there is none. */
 function createHealthChecker(deviceUniqueId: string) {
   if (!PrinterHealthChecker) return
@@ -133,7 +140,6 @@ function createHealthChecker(deviceUniqueId: string) {
     queueHandler: shellState.autoPrintQueueHandler,
     mainWindow: shellState.mainWindow,
     deviceUniqueId,
-    apiBaseUrl: SHARED_API_CONFIG.BASE_URL ?? '',
   })
   if (shellState.autoPrintQueueHandler) {
     shellState.autoPrintQueueHandler.printerHealthChecker = shellState.printerHealthChecker

@@ -1,13 +1,14 @@
 import { app } from 'electron'
 import { attempt } from './main/attempt'
 import { flags, shouldAutoRestart, writeExitFlag } from './main/exit-flag'
-import { getPdfWorkerHost, printerWatch } from './main/not-yet'
 import { releasePowerManagement } from './main/power-manager'
+import { printerWatch } from './main/printer-watch'
 import { CLOSE_FORCE_EXIT_DELAY_MS } from './main/shell-constants'
 import { destroyTray } from './main/tray'
 import { stopWatchdog } from './main/watchdog'
 import { getLocalLogger, LOG_ACTIONS } from './modules/local-logger'
 import { getOrderAbandon } from './modules/order/order-abandon'
+import { getPdfWorkerHost } from './modules/pdf-worker/host'
 import { within } from './shared/time-limit'
 import { shellState } from './shell-state'
 
@@ -33,7 +34,7 @@ export async function cleanupAllResources(): Promise<void> {
     clean('the operation log', () => getLocalLogger().stopCleanupTimer()),
     clean('the update checker', () => shellState.updateChecker?.stop()),
     clean('the power settings', releasePowerManagement),
-    clean('the PDF worker', () => getPdfWorkerHost?.().dispose()),
+    clean('the PDF worker', () => getPdfWorkerHost().dispose()),
   ])
   console.log('[Cleanup] done')
 }
@@ -71,7 +72,7 @@ export function onBeforeQuit(event: { preventDefault(): void }) {
   const cleanup = cleanupAllResources()
   quit('the tray icon', destroyTray)
   quit('the watchdog', stopWatchdog)
-  quit('the printer watch', () => printerWatch?.stop())
+  quit('the printer watch', () => printerWatch.stop())
   quit('the last save', async () => {
     await within(limit - LAST_SAVE_MS, cleanup, undefined)
     await Promise.all([saveOrders(), getLocalLogger().flush()])

@@ -9,8 +9,8 @@ import { appConfig, loadLocalConfig } from './main/config'
 import { ensureDesktopShortcutSync } from './main/desktop-shortcut'
 import { getDeviceId } from './main/device-id'
 import { startHangWatchdog } from './main/hang-watchdog'
-import { printerWatch } from './main/not-yet'
 import { startPowerManagement } from './main/power-manager'
+import { printerWatch } from './main/printer-watch'
 import { hasUpdateBackupData, restoreUpdateBackupDataAsync } from './main/update-backup'
 import { getEffectiveVersion } from './main/version'
 import { startWatchdog } from './main/watchdog'
@@ -51,8 +51,8 @@ export async function runStartupSequence(): Promise<void> {
     }
   }, 0)
   startWatchdog()
-  printerWatch?.start()
-  printerWatch?.on('printer_status', onPrinterWatchStatus)
+  printerWatch.start()
+  printerWatch.on('printer_status', onPrinterWatchStatus)
 }
 
 /** Creates the main window and starts, once its page has loaded, everything that works with it. */

@@ -14,7 +14,11 @@ test('side by side, each terminal’s page finds the cloud of its own PC', async
         }),
       `terminal ${number}`,
     )
-    const request = await cloud.awaitRequest('/print/file-config/get-config')
+    const request = await cloud.awaitRequest(
+      '/print/file-config/get-config',
+      // The terminal itself asks, too.
+      ({ body }) => body?.device_unique_id === `terminal ${number}`,
+    )
     await stop()
     return request.body
   })

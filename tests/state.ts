@@ -21,8 +21,19 @@ export function readData(pc: ShopPc, name: string): any {
   return JSON.parse(fs.readFileSync(path.join(dataFolder(pc), name), 'utf8'))
 }
 
+interface LogLine {
+  ts: string
+  action: string
+  detail?: string
+  scene?: string
+  printer?: string
+  status?: string
+  source?: string
+  message?: string
+}
+
 /** The lines of the operation log. */
-export function operationLog(pc: ShopPc): { action: string; detail?: string }[] {
+export function operationLog(pc: ShopPc): LogLine[] {
   const logs = path.join(dataFolder(pc), 'logs')
   const days = fs.existsSync(logs) ? fs.readdirSync(logs) : []
   const lines = days.flatMap((day) => fs.readFileSync(path.join(logs, day), 'utf8').split('\n'))

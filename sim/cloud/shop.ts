@@ -83,7 +83,11 @@ export interface PhotoPrinter extends Printer {
   method: string
 }
 
-export type Manifest = { version: string; channel: string } & Record<string, unknown>
+export type Manifest = {
+  version: string
+  channel: string
+  packages?: { cold?: { url: string; hash?: string; size: number; fromVersions: string[] } }
+} & Record<string, unknown>
 
 export interface Release {
   id: number

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type * as Electron from 'electron'
 import { thisPc } from '../pc'
+import { readWindowsState } from '../windows/state'
 import { holdsInstanceLock, releaseInstanceLock, takeInstanceLock } from './instance-lock'
 import { knownFolder } from './known-folders'
 import { note } from './log'
@@ -42,7 +43,8 @@ export class App extends PlatformObject implements Offers<Electron.App> {
   }
 
   getName = () => this.name
-  getVersion = (): string => this.#package.version
+  getVersion = (): string =>
+    readWindowsState(thisPc().windows, 'system').programVersion ?? this.#package.version
   getLocale = () => 'zh-CN'
   getSystemLocale = () => 'zh-CN'
   getAppPath = () =>

@@ -1,3 +1,4 @@
+import { followSounds, type Sound } from './page-sound'
 import { pack, unpack } from './plain-data'
 
 /** The isolated world that the preload script runs in; the page's own scripts cannot reach into it. */
@@ -96,15 +97,17 @@ export interface OrderOfPage {
   open?: { url: string; frameName: string }
   /** pressed, and not used by the page, e.g. "Control+R" */
   keys?: string
+  sound?: Sound
 }
 
 /** The page's own world: receives what the preload script publishes, and drives its window. */
-function pageWorld(link: ReturnType<typeof linkWorlds>) {
+function pageWorld(link: ReturnType<typeof linkWorlds>, hearSounds: typeof followSounds) {
   const scope = window as unknown as { toWindow?: (order: string) => void }
   const binding = scope.toWindow
   delete scope.toWindow // the page's scripts do not see it
   const toWindow = (order: OrderOfPage) => binding?.(JSON.stringify(order))
   window.close = () => toWindow({ close: true })
+  hearSounds((sound) => toWindow({ sound }))
 
   // The browser itself must open nothing: its window would load before the program is asked.
   window.open = (url = 'about:blank', frameName = '') => {
@@ -231,7 +234,9 @@ function preloadWorld(
 // Only the window's own page has a bridge, not the frames inside it.
 const inTopFrame = (source: string) => `if (window === window.top) { ${source} }`
 
-export const pageWorldSource = inTopFrame(`(${pageWorld})((${linkWorlds})('page', 'preload'))`)
+export const pageWorldSource = inTopFrame(
+  `(${pageWorld})((${linkWorlds})('page', 'preload'), ${followSounds})`,
+)
 
 export const preloadWorldSource = (script: string) =>
   inTopFrame(`(${preloadWorld})((${linkWorlds})('preload', 'page'), { pack: ${pack}, unpack: ${unpack} },

@@ -92,11 +92,12 @@ export class WebContents extends PlatformObject implements Offers<Electron.WebCo
     this.#requests.handle(event)
     const { method, params } = event
     if (method === 'Runtime.bindingCalled' && params.name === 'toWindow') {
-      const { close, title, open, keys } = JSON.parse(params.payload) as OrderOfPage
+      const { close, title, open, keys, sound } = JSON.parse(params.payload) as OrderOfPage
       if (close) this.owner.close()
       if (title) this.#rename(title)
       if (open) this.#askedForWindow(open)
       if (keys) this.owner.pressed(keys)
+      if (sound) note('sound', { ...sound })
     }
     if (method === 'Page.frameRequestedNavigation') this.#leads(params).catch(() => {}) // closed
     if (method === 'Page.downloadWillBegin') void takeDownload(params, this.#session, this)

@@ -1,6 +1,6 @@
 // Leads the program's TCP connections to printers to this machine, and lets no other leave it.
 const net = require('node:net')
-const { meet } = require('./network.cjs')
+const { connectTo } = require('./network.cjs')
 const { look } = require('./spooler.cjs')
 
 /** After so long Windows gives up a connection that gets no answer. */
@@ -52,7 +52,7 @@ function leadConnections() {
 
     this.connecting = true
     if (listener) this.once('connect', listener)
-    const outcome = meet(look(), host, Number(port))
+    const outcome = connectTo(look(), host, Number(port))
     const fail = () => this.destroy(connectionError(outcome, host, port))
     if (outcome === 'open') {
       devicePort().then((free) => {

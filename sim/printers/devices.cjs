@@ -29,13 +29,17 @@ const deviceIsGone = ({ setup, queue }, now) =>
 /** @param {import('./spooler.cjs').Shop} shop */
 function pnpNodes({ now, printers }) {
   return printers.flatMap((printer) => {
-    const { name, driver, port, connection, device = driver } = printer.setup
+    const { name, driver, port, connection, device = driver, earlierPorts = [] } = printer.setup
     const id = createHash('sha1').update(name).digest('hex').slice(0, 12).toUpperCase()
     const own = node('PrintQueue', name, `SWD\\PRINTENUM\\{${id}}`, true)
     if (!(connection in enumerators)) return [own]
     const model = driver.replace(/\W+/g, '_').toUpperCase()
-    const path = `${enumerators[connection]}\\${model}\\7&${id}&0&${port}`
-    return [own, node('Printer', device, path, !deviceIsGone(printer, now))]
+    const pathOn = (at) => `${enumerators[connection]}\\${model}\\7&${id}&0&${at}`
+    return [
+      own,
+      ...earlierPorts.map((at) => node('Printer', device, pathOn(at), false)),
+      node('Printer', device, pathOn(port), !deviceIsGone(printer, now)),
+    ]
   })
 }
 

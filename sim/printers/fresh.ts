@@ -53,7 +53,7 @@ export interface InstalledPrinter {
   tellsWhenIdle?: boolean
   delays?: Delays
   /** what becomes of its jobs in the spooler's list */
-  jobFault?: 'vanishes' | 'stays' | 'comes back'
+  jobFault?: 'vanishes' | 'stays' | 'stays as sent' | 'comes back'
   /** how its host answers every connection, whatever its state */
   answers?: 'refused' | 'silent' | 'unknown name' | 'no route'
   /** the ports that are open; 9100, or 445 of a PC that shares it */
@@ -62,6 +62,8 @@ export interface InstalledPrinter {
   shareName?: string
   /** name of its device, where it differs from the driver's */
   device?: string
+  /** ports that the device was plugged into before: Windows remembers it there */
+  earlierPorts?: string[]
   comment?: string
   location?: string
 }

@@ -3,7 +3,7 @@ const { listJobs } = require('./jobs.cjs')
 const { look } = require('./spooler.cjs')
 
 /** @param {string} printerName */
-function listActiveJobs(printerName) {
+async function listActiveJobs(printerName) {
   const { now, service, faults, find } = look()
   const printer = find(printerName)
   if (service !== 'running') throw new Error('RPC server is unavailable (1722)')
@@ -18,4 +18,11 @@ function listActiveJobs(printerName) {
   }))
 }
 
-module.exports = { listActiveJobs }
+/** @param {string} printerName */
+async function watchArrivals(printerName) {
+  const lastJob = () => look().find(printerName)?.queue.lastJob
+  const before = lastJob()
+  return { hasCome: () => lastJob() !== before, close() {} }
+}
+
+module.exports = { listActiveJobs, watchArrivals }

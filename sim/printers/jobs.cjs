@@ -11,12 +11,14 @@ const JOB = {
   Printing: 0x10,
   PaperOut: 0x40,
   Printed: 0x80,
+  Complete: 0x1000,
   Retained: 0x2000,
 }
 
 /** @param {any} job */
 function conditions(job, { setup, queue }, now) {
-  if (job.isOut) return ['Printed', 'Retained']
+  // "Complete" says that the printer has it all.
+  if (job.isOut) return [setup.jobFault === 'stays as sent' ? 'Complete' : 'Printed', 'Retained']
   const isFirst = job === queue.jobs.find(({ isOut }) => !isOut)
   const { kind } = stateOf(setup.state)
   const known = noticed('status', setup, queue, now)

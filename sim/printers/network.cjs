@@ -44,4 +44,19 @@ function macAddress(shop, host) {
   return `00${digits}`.toUpperCase().match(/../g)?.join('-')
 }
 
-module.exports = { macAddress, meet }
+/**
+ * The same for a program that connects now. A printer takes one connection at a time: that of the spooler,
+ * while it gets a job, also when the paper jams.
+ * @param {import('./spooler.cjs').Shop} shop @param {string} host @param {number} port
+ * @returns {Outcome}
+ */
+function connectTo(shop, host, port) {
+  const outcome = meet(shop, host, port)
+  const isBusy = printersAt(shop, host).some(
+    ({ setup, queue }) =>
+      setup.connection === 'tcp' && queue.jobs.some(({ isOut, printed }) => !isOut && printed > 0),
+  )
+  return outcome === 'open' && isBusy ? 'refused' : outcome
+}
+
+module.exports = { connectTo, macAddress, meet }

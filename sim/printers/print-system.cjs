@@ -6,16 +6,19 @@ const { takeOut } = require('./paper.cjs')
 const { printFile } = require('./printing-tool.cjs')
 const { look } = require('./spooler.cjs')
 const { stateOf } = require('./states.cjs')
+const { watchStatus } = require('./watch-status.cjs')
 const { win32Printer } = require('./win32-printer.cjs')
 
 /** @param {string} root */
 function shopPrinters(root) {
-  const { now, all } = look(root)
+  const shop = look(root)
+  const { now, all } = shop
   return all.map((printer) => ({
     ...printer.setup,
     jobs: listJobs(printer, now),
     windowsSays: win32Printer(printer, { now }),
     deviceIsGone: deviceIsGone(printer, now),
+    helperSays: watchStatus(shop, printer.setup.name),
   }))
 }
 

@@ -9,6 +9,8 @@ export interface PrinterNow extends InstalledPrinter {
   windowsSays: Record<string, unknown>
   /** what the device layer says */
   deviceIsGone: boolean
+  /** what printer-watch.exe reports of it */
+  helperSays: Record<string, unknown>
 }
 
 /** As Get-PrintJob gives it. */

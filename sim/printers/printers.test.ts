@@ -39,7 +39,7 @@ test('a PDF goes through the printing tool, all three job lists and the printer'
   await printOut(pc, COLOUR, file, 'noscale,2x,color,duplex,paper=a3,5-4,1')
 
   const { listActiveJobs } = createRequire(import.meta.url)('/native/printer-jobs-win32-x64.cjs')
-  expect(listActiveJobs(COLOUR)).toMatchObject([{ Id: 1, TotalPages: 3, PagesPrinted: 0 }])
+  expect(await listActiveJobs(COLOUR)).toMatchObject([{ Id: 1, TotalPages: 3, PagesPrinted: 0 }])
   expect(windows.printJobs(COLOUR)).toMatchObject([{ Id: 1, DocumentName: file }])
   helper.stdin.write(`${JSON.stringify({ cmd: 'watch', printers: [COLOUR] })}\n`)
   expect(JSON.parse((await reports.next()).value)).toEqual({ type: 'ready' })

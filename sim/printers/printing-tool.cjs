@@ -1,7 +1,6 @@
 // The PDF viewer that prints: it hands the pages of a file to the spooler and ends.
 const fs = require('node:fs')
 const path = require('node:path')
-const { setTimeout: wait } = require('node:timers/promises')
 const { readOptions } = require('../windows/options.cjs')
 const { spoolFile } = require('./paper.cjs')
 const { readSettings } = require('./print-settings.cjs')
@@ -10,12 +9,17 @@ const { change, look, thisRoot } = require('./spooler.cjs')
 /** How often it tells the spooler how far it is. */
 const TELL_EVERY_MS = 100
 
+// On the clock of whoever asks: a test may have taken it over.
+const wait = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
+
 /**
  * Does what the viewer does with these arguments. It never ends where the real one waits for a person.
  * @param {string[]} args
+ * @param {string} [root]
+ * @param {AbortSignal} [killed] ends it in the middle of its work, as the end of its process would
  * @returns {Promise<{ exitCode: number, stderr?: string }>} the real one fails without a word
  */
-async function printFile(args, root = thisRoot()) {
+async function printFile(args, root = thisRoot(), killed) {
   const file = args.at(-1) ?? ''
   const options = readOptions(args.slice(0, -1), {
     values: ['-print-to', '-print-settings'],
@@ -34,7 +38,7 @@ async function printFile(args, root = thisRoot()) {
   if (setup.jobFault === 'vanishes') return { exitCode: 0 }
 
   const id = enter(root, setup.name, file, settings)
-  return (await feed(root, setup, id, settings.pageNumbers.length))
+  return (await feed(root, setup, id, settings.pageNumbers.length, killed))
     ? { exitCode: 0 }
     : fails('the job was deleted')
 }
@@ -66,24 +70,29 @@ function enter(root, printer, file, settings) {
   const { size } = fs.statSync(file)
   change(root, ({ find, now }) => {
     const job = { id, document: file, size, submittedAt: now, settings, pages: 0, printed: 0 }
-    find(printer)?.queue.jobs.push({ ...job, feeder: process.pid })
+    const queue = find(printer)?.queue
+    queue?.jobs.push({ ...job, feeder: process.pid })
+    if (queue) queue.lastJob = id
   })
   return id
 }
 
 /** Hands over page after page. @returns {Promise<boolean>} false: the job is no longer there */
-async function feed(root, { name, spoolMs }, id, pages) {
+async function feed(root, { name, spoolMs }, id, pages, killed) {
   const started = performance.now()
   for (let fed = 0; fed < pages; ) {
     if (spoolMs) await wait(Math.min(TELL_EVERY_MS, (pages - fed) * spoolMs))
-    fed = spoolMs ? Math.min(pages, Math.ceil((performance.now() - started) / spoolMs)) : pages
+    if (!killed?.aborted) {
+      fed = spoolMs ? Math.min(pages, Math.ceil((performance.now() - started) / spoolMs)) : pages
+    }
+    const isFeeding = fed < pages && !killed?.aborted
     let isThere = false
     change(root, ({ find }) => {
       const job = find(name)?.queue.jobs.find((one) => one.id === id)
       isThere = Boolean(job) && job.deleting === undefined
-      if (job) Object.assign(job, { pages: fed, feeder: fed < pages ? process.pid : null })
+      if (job) Object.assign(job, { pages: fed, feeder: isFeeding ? process.pid : null })
     })
-    if (!isThere) return false
+    if (!isThere || killed?.aborted) return false
   }
   return true
 }

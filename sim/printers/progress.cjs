@@ -47,7 +47,7 @@ function advance(queue, setup, { now, works }, happened) {
     job.isOut = true
     if (job.pages > 0) happened('out', job, at)
     if (setup.jobFault === 'comes back') job.backUntil = at + 2 * AWAY_MS
-    else if (setup.jobFault !== 'stays') leave(job)
+    else if (!setup.jobFault?.startsWith('stays')) leave(job)
   }
 
   function leave(job) {

@@ -1,10 +1,11 @@
-// What happens when a process of the simulated PC starts a Windows command: the start may be refused,
-// and the command can be answered without starting anything.
+// What happens when a process of the simulated PC starts a Windows command, or the PDF viewer: the start
+// may be refused, and the command can be answered without starting anything.
 const { ChildProcess } = require('node:child_process')
 const fs = require('node:fs')
 const path = require('node:path')
 const { takeFault } = require('./command.cjs')
 const { answerChild } = require('./in-process.cjs')
+const { passedOn } = require('./lifetime.cjs')
 
 let isInProcess = process.env.SIM_COMMANDS === 'in-process'
 
@@ -21,30 +22,58 @@ function attachCommands() {
   const { spawn } = ChildProcess.prototype
   if (spawn.name === 'spawnOnPc') return
   ChildProcess.prototype.spawn = function spawnOnPc(given) {
-    const name = commandName(given.file)
-    if (!name) return spawn.call(this, given)
-    const folder = /^.*[\\/]/.exec(given.file)?.[0] ?? ''
-    const options = { ...given, file: `${folder}${path.basename(given.file).toLowerCase()}` }
+    const found = commandOf(given.file) ?? viewerOf(given.file) ?? installerOf(given.file)
+    if (!found) return spawn.call(this, given)
+    const { name, script, file } = found
+    const options = { ...given, file }
     const code = takeFault(name, options.args.slice(1), true)?.startError
-    if (!code) return isInProcess ? answerChild(this, name, options) : spawn.call(this, options)
+    if (!code && name === 'installer') return spawn.call(this, asWindowsWould(script, options))
+    if (!code) return isInProcess ? answerChild(this, script, options) : spawn.call(this, options)
     // A missing program is reported by an event; a start that Windows forbids fails at once.
     if (code === 'ENOENT') return spawn.call(this, { ...options, cwd: '/no such folder' })
     throw Object.assign(new Error(`spawn ${code}`), { code, syscall: 'spawn' })
   }
 }
 
-/** @param {string} file in any letter case @returns {string | undefined} nothing: no command of this PC */
-function commandName(file) {
+/** @param {string} file in any letter case; nothing when it is no command of this PC */
+function commandOf(file) {
   const system32 = path.join(process.env.SIM_PC ?? '', 'windows/System32')
   if (![system32, '.'].includes(path.dirname(file))) return
   const name = path
     .basename(file)
     .toLowerCase()
     .replace(/\.exe$/, '')
-  const isThere = fs.existsSync(path.join(system32, path.basename(file)))
-  return isThere && fs.existsSync(path.join(__dirname, 'commands', `${name}.cjs`))
-    ? name
-    : undefined
+  const script = path.join(__dirname, 'commands', `${name}.cjs`)
+  if (!fs.existsSync(path.join(system32, path.basename(file))) || !fs.existsSync(script)) return
+  const folder = /^.*[\\/]/.exec(file)?.[0] ?? ''
+  return { name, script, file: `${folder}${path.basename(file).toLowerCase()}` }
+}
+
+/** The one program of the installation that does its work and ends, as a command does. */
+function viewerOf(file) {
+  const name = 'pdf-viewer'
+  if (path.basename(file) !== 'SumatraPDF-3.4.6-32.exe' || !fs.existsSync(file)) return
+  return { name, script: path.join(__dirname, 'programs', `${name}.cjs`), file }
+}
+
+/** A downloaded installer is no program here. */
+function installerOf(file) {
+  const name = 'installer'
+  if (path.basename(path.dirname(file)) !== 'updateData' || !fs.existsSync(file)) return
+  return { name, script: path.join(__dirname, 'programs', `${name}.cjs`), file }
+}
+
+/** The installer reads its command line itself, so its stand-in gets the one that Windows would make. */
+function asWindowsWould(script, { file, args, windowsVerbatimArguments, envPairs, ...options }) {
+  const quote = (arg) => (/[\s"]/.test(arg) ? `"${arg.replaceAll('"', '\\"')}"` : arg)
+  const line = windowsVerbatimArguments ? args.join(' ') : args.map(quote).join(' ')
+  return {
+    ...options,
+    file: process.execPath,
+    args: [process.execPath, script, file],
+    envPairs: [...envPairs, `SIM_COMMAND_LINE=${line}`],
+    stdio: passedOn(),
+  }
 }
 
 module.exports = { answerInProcess, attachCommands }

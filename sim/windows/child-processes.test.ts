@@ -47,6 +47,16 @@ test('within the process, a hanging command ends at its time limit', async () =>
   expect(await answer).toMatchObject({ success: false, timedOut: true })
 })
 
+test('within the process, a command can be ended by its id', async () => {
+  answerInProcess()
+  addCommandFault(pc.windows, { command: 'powershell', hang: true })
+  const child = spawn('powershell.exe', ['-EncodedCommand', script])
+  const kill = () => runCommand('taskkill', ['/F', '/T', '/PID', `${child.pid}`])
+  expect(await kill()).toMatchObject({ success: true })
+  expect(child.signalCode).toBe('SIGKILL')
+  expect(await kill()).toMatchObject({ success: false, exitCode: 128 })
+})
+
 test("at the pace of a shop's PC, script hosts take their time and hold each other up", async () => {
   answerInProcess()
   vi.useFakeTimers()

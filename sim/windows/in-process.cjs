@@ -5,14 +5,19 @@ const { toBytes } = require('./command.cjs')
 
 /** Higher than any id that the system below gives. */
 let lastPid = 2 ** 23
+/** By process id. */
+const running = new Map()
+
+/** What `taskkill` does to a child that has no process. Tells whether there is one. */
+const killHere = (pid) => running.get(pid)?.kill('SIGKILL') ?? false
 
 /**
  * Makes a child look as if it ran the command: it has its output and its end, and can be killed.
  * @param {import('node:child_process').ChildProcess & Record<string, any>} child
- * @param {string} name
+ * @param {string} script answers with the same function that the command's own process runs
  * @param {{ file: string, args: string[], envPairs?: string[], stdio?: any }} options
  */
-function answerChild(child, name, { file, args, envPairs = [], stdio = 'pipe' }) {
+function answerChild(child, script, { file, args, envPairs = [], stdio = 'pipe' }) {
   const isPipe = (at) => (Array.isArray(stdio) ? (stdio[at] ?? 'pipe') : stdio) === 'pipe'
   const streams = [0, 1, 2].map((at) => (isPipe(at) ? new PassThrough() : null))
   const [stdin, stdout, stderr] = streams
@@ -22,6 +27,7 @@ function answerChild(child, name, { file, args, envPairs = [], stdio = 'pipe' })
   const end = async (exitCode, signalCode) => {
     if (isOver) return false
     isOver = true
+    running.delete(child.pid)
     Object.assign(child, { exitCode, signalCode })
     child.emit('exit', exitCode, signalCode)
     const outputs = [stdout, stderr].filter(Boolean)
@@ -50,12 +56,13 @@ function answerChild(child, name, { file, args, envPairs = [], stdio = 'pipe' })
       return true
     },
   })
+  running.set(child.pid, child)
   process.nextTick(() => child.emit('spawn'))
 
   const environment = Object.fromEntries(
     envPairs.map((pair) => /^([\s\S]*?)=([\s\S]*)$/.exec(pair).slice(1)),
   )
-  const run = require(`./commands/${name}.cjs`)
+  const run = require(script)
   const deliver = (answer) => {
     if (isOver) return
     const bytes = toBytes(answer)
@@ -69,4 +76,4 @@ function answerChild(child, name, { file, args, envPairs = [], stdio = 'pipe' })
     .catch(() => end(1, null))
 }
 
-module.exports = { answerChild }
+module.exports = { answerChild, killHere }

@@ -25,4 +25,10 @@ function endWithPc() {
   return endWhen(() => !fs.existsSync(process.env.SIM_PC ?? '') || !isRunning(session))
 }
 
-module.exports = { endWhen, endWithPc, endWithStarter }
+/** Streams for a child that starts the program again: whoever follows the program follows the next one too. */
+function passedOn() {
+  const starterPipe = Number(process.env.SIM_STARTER)
+  return starterPipe ? ['ignore', 'inherit', 'inherit', starterPipe] : 'ignore'
+}
+
+module.exports = { endWhen, endWithPc, endWithStarter, passedOn }

@@ -13,6 +13,8 @@ export interface SystemState {
   language: 'zh-CN' | 'en-US' | 'ja-JP'
   /** code page in which they answer: 936 for Chinese, 65001 for UTF-8 */
   codePage: number
+  /** the version that an installer has put on the PC; the project's own without it */
+  programVersion?: string
   /** script hosts take as long as on a shop's PC; without it they answer as soon as they can */
   pace?: 'shop'
 }
@@ -66,6 +68,8 @@ export interface CommandFault {
   delay?: number
   /** never ends by itself */
   hang?: boolean
+  /** the PDF viewer works for so many milliseconds before it hangs or fails */
+  after?: number
   /** it cannot be started: ENOENT, or EPERM as when a virus scanner forbids it */
   startError?: 'ENOENT' | 'EPERM'
   exitCode?: number

@@ -1,9 +1,11 @@
 import { app } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { thisPc } from '../../sim/pc'
+import { answerInProcess } from '../../sim/windows/child-processes.cjs'
 import { addCommandFault, changeWindowsState, readWindowsState } from '../../sim/windows/state'
 import { getAutostartStatus, setAutostart } from './autostart'
 
+answerInProcess()
 const { windows } = thisPc()
 const RUN_KEY = 'HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
 const blocked = {

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
-import type { PrinterStatusSource } from '../shared/records/app-config'
-import type { PrintTask } from '../shared/records/print-task'
-import type { QueueBoard } from '../shared/records/queue-data'
+import type { UpdateChecker } from '../modules/updater'
+import type { OrderItem, PrintTask } from '../shared/records/print-task'
+import type { QueueBoard, QueueData } from '../shared/records/queue-data'
 import type {
   PauseReply,
   PrinterOfflineState,
@@ -14,30 +14,45 @@ import type {
  * The classes themselves say more; these are the members that the shell may rely on.
  */
 
+export type { UpdateChecker }
+
 export interface PrintQueueHandler {
   mainWindow: BrowserWindow | null
   isPaused: boolean
+  /** the queue stays paused, whoever starts it */
+  hasEnded: boolean
   printerHealthChecker: PrinterHealthChecker | null
   currentlyPrintingTasks: Map<string, PrintTask>
+  readQueueFile(hideArchived?: boolean): QueueData
   setWebSocketClient(client: TerminalSocketClient): void
   enableFailedRetry?(hours: number): void
   purgeMissingFileTasks?(): Promise<{ purged: number; kept: number; reportFailed: number }>
   start(): QueueReply
+  /** wakes the printers of waiting tasks; never fails */
+  startAllPrinterQueues(): Promise<void>
   pauseQueue(): PauseReply
   resumeQueue(): QueueReply
   onAppWillQuit(): Promise<void>
   getQueueStatus(): QueueStatus
   getQueueStatusV2?(): Partial<QueueBoard>
+  /** has the printer of an arriving order looked at */
+  warmUpPrinterGate?(printer: string): Promise<void>
   retryAllFailedItems(taskId: string): Promise<QueueReply>
   retryPartialFailedItems(taskId: string): Promise<QueueReply>
   moveTaskToTop(taskId: string): Promise<QueueReply>
   deleteQueueTask?(taskId: string, taskType: string): Promise<QueueReply>
   clearRecords?(type: string): Promise<QueueReply>
+  updateOrderItemStatusViaApi(
+    item: OrderItem,
+    task: PrintTask,
+    status: 'processing' | 'completed' | 'failed',
+    errorMessage?: string | null,
+  ): Promise<object | null>
   /** held by a print loop, or by the background confirmation that follows */
   _isTaskBeingExecuted(taskId: string): boolean
-  _startAbnormalPrinterMonitor?(printer: string): void
-  _isAbnormalMonitorActive?(printer: string): boolean
-  _kickAbnormalMonitor?(printer: string): void
+  _startAbnormalPrinterMonitor(printer: string): void
+  _isAbnormalMonitorActive(printer: string): boolean
+  _kickAbnormalMonitor(printer: string): void
 }
 
 export interface PrinterHealthChecker {
@@ -50,40 +65,20 @@ export interface PrinterHealthChecker {
 
 export interface TerminalSocketClient {
   isConnected: boolean
+  ws?: { readyState: number; send(text: string): void } | null
+  deviceUniqueId?: string | null
   onReconnected?: () => void
   setDeviceUniqueId?(id: string): void
   connect(): void
   disconnect(): void
+  /** drops the orders that are not in the queue yet */
+  forgetOrders?(): void
   safeSendToRenderer(channel: string, payload: unknown): void
-}
-
-export interface UpdateChecker {
-  currentVersion: string
-  setDeviceId(id: string): void
-  reportPendingUpdateOutcome(): Promise<void>
-  setRendererReady(): void
-  start(): Promise<void>
-  stop(): void
-  setStoreId(id: string): void
-  setTerminalId(id: string): void
-  getCurrentVersion(): string
 }
 
 export interface PrinterStatusEvent {
   name?: string
   state?: 'normal' | 'offline' | 'error' | 'unknown'
-}
-
-/** The client of the printer-watch helper; one per process. */
-export interface PrinterWatch {
-  start(): void
-  stop(): void
-  applySourceChange(source: PrinterStatusSource): boolean
-  on(event: 'printer_status', listener: (status: PrinterStatusEvent) => void): unknown
-}
-
-export interface PdfWorkerHost {
-  dispose(): void
 }
 
 /** How the shell creates the instances whose modules may fail to load. */
@@ -94,7 +89,6 @@ export interface BusinessClasses {
     queueHandler: PrintQueueHandler | null
     mainWindow: BrowserWindow | null
     deviceUniqueId: string
-    apiBaseUrl: string
   }) => PrinterHealthChecker
   TerminalSocketClient: new (options: {
     mainWindow: BrowserWindow

@@ -3,17 +3,11 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { PATIENCE_MS } from '../../sim/patience'
 import { thisPc } from '../../sim/pc'
+import { answerInProcess } from '../../sim/windows/child-processes.cjs'
 import { type CommandFault, changeWindowsState } from '../../sim/windows/state'
 
-// How long a command may take is not what is tried here, and a busy machine needs longer.
-vi.mock('./windows-command', async (load) => {
-  const real = await load<typeof import('./windows-command')>()
-  const runShellLine = (line: never) => real.runShellLine(line, { timeLimit: PATIENCE_MS })
-  return { ...real, runShellLine }
-})
-
+answerInProcess()
 const GUID = '5f0c2a1e-7d43-4b8a-9c36-e1b2d4a6f870'
 const ID = createHash('sha256').update(GUID).digest('hex')
 const cache = path.join(app.getPath('userData'), '.device_unique_id')

@@ -1,18 +1,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { PATIENCE_MS } from '../../sim/patience'
 import { thisPc } from '../../sim/pc'
+import { answerInProcess } from '../../sim/windows/child-processes.cjs'
 import { addCommandFault, changeWindowsState, readWindowsState } from '../../sim/windows/state'
 
-// How long a command may take is not what is tried here, and a busy machine needs longer.
-vi.mock('./windows-command', async (load) => {
-  const real = await load<typeof import('./windows-command')>()
-  const runCommand = (file: string, args: string[]) =>
-    real.runCommand(file, args, { timeLimit: PATIENCE_MS })
-  return { ...real, runCommand }
-})
-
+answerInProcess()
 const { windows, log } = thisPc()
 const original = { STANDBYIDLE: { ac: 1800, dc: 900 }, HIBERNATEIDLE: { ac: 0, dc: 10800 } }
 const never = { STANDBYIDLE: { ac: 0, dc: 0 }, HIBERNATEIDLE: { ac: 0, dc: 0 } }

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { BrowserWindow } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { UnifiedQueueManager } from '../modules/unified-queue-manager'
 import { shellState } from '../shell-state'
 import { watchSessionEnd } from './session-end'
 
@@ -14,7 +15,10 @@ vi.mock('./watchdog', () => ({
   stopWatchdog: () => did.push('watchdog ends'),
 }))
 
-vi.mock('../quit', () => ({ saveOrders: async () => void did.push('orders saved') }))
+vi.mock('../quit', () => ({ saveOrders: async () => void did.push('saving begins') }))
+vi.mock('../modules/order/order-abandon', () => ({
+  getOrderAbandon: () => ({ saveAtOnce: () => did.push('notices saved') }),
+}))
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -23,13 +27,18 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   shellState.isUpdating = false
+  shellState.unifiedQueueManager = null
 })
 
 test.each([
-  [false, ['orders saved', 'normal', 'watchdog ends']],
-  [true, ['orders saved', 'watchdog ends']],
+  [false, ['saving begins', 'normal', 'watchdog ends', 'notices saved', 'tasks saved']],
+  [true, ['saving begins', 'watchdog ends', 'notices saved', 'tasks saved']],
 ])('the end of the session is orderly; while updating: %s', (isUpdating, expected) => {
   shellState.isUpdating = isUpdating
+  const store: Pick<UnifiedQueueManager, 'saveAtOnce'> = {
+    saveAtOnce: () => void did.push('tasks saved'),
+  }
+  shellState.unifiedQueueManager = store as UnifiedQueueManager
   const window = new EventEmitter()
   watchSessionEnd(window as BrowserWindow)
   window.emit('query-session-end', {})

@@ -1,6 +1,8 @@
 import type { BrowserWindow } from 'electron'
+import { getOrderAbandon } from '../modules/order/order-abandon'
 import { saveOrders } from '../quit'
 import { shellState } from '../shell-state'
+import { attempt } from './attempt'
 import { writeExitFlag } from './exit-flag'
 import { startWatchdog, stopWatchdog } from './watchdog'
 
@@ -17,7 +19,10 @@ export function watchSessionEnd(window: BrowserWindow): void {
   window.on('session-end', () => {
     // The reason of an update stands: the installer starts the new version.
     if (!shellState.isUpdating) writeExitFlag('normal')
-    stopWatchdog()
+    void attempt('SessionEnd', "the watchdog's end", stopWatchdog)
+    // The notices first: a removed task must not be gone without its own.
+    getOrderAbandon().saveAtOnce()
+    shellState.unifiedQueueManager?.saveAtOnce()
     setTimeout(startWatchdog, SPARED_AFTER_MS).unref()
   })
 }

@@ -28,7 +28,8 @@ export type CommandResult = (Output & { success: true; exitCode: 0 }) | CommandF
 export type StartResult = { success: true; child: ChildProcess } | { success: false; error: string }
 
 /** A text that stands in the source. One put together at run time does not compile. */
-type Constant<Text extends string> = Record<never, never> extends Record<Text, 1> ? never : Text
+export type Constant<Text extends string> =
+  Record<never, never> extends Record<Text, 1> ? never : Text
 
 const DEFAULTS = { timeLimit: 10_000, outputLimit: 10 * 1024 * 1024 }
 

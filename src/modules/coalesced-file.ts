@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { writeStateFile } from './state-file'
+import { writeStateFile, writeStateFileSync } from './state-file'
 
 /** Changes that come within this time of the first one share its write. */
 const WINDOW_MS = 20
@@ -24,6 +24,7 @@ export class CoalescedFile {
   private window: NodeJS.Timeout | undefined
   private retry: NodeJS.Timeout | undefined
   private retries = 0
+  private isEnded = false
 
   /** `text` gives the content of the moment; a file without a path can never be written. */
   constructor(
@@ -64,8 +65,34 @@ export class CoalescedFile {
     await this.writing
   }
 
+  /**
+   * Writes what is unsaved before it returns, for the moment before the system ends the program. Should
+   * the program live on, the file is written once more in the ordinary way. Never fails.
+   */
+  saveAtOnce() {
+    if (!this.path || !this.isUnsaved) return
+    try {
+      this.writeAtOnce(this.path)
+    } catch (error) {
+      this.tell(error)
+    }
+    this.noteChange()
+  }
+
+  /** Writes what is unsaved before it returns, and never again: another writer takes the file over. */
+  end() {
+    this.saveAtOnce()
+    clearTimeout(this.window)
+    clearTimeout(this.retry)
+    this.isEnded = true
+  }
+
   protected async write(path: string, text = this.text()): Promise<void> {
     await writeStateFile(path, text)
+  }
+
+  protected writeAtOnce(path: string, text = this.text()) {
+    writeStateFileSync(path, text, { overtakes: true })
   }
 
   private openWindow() {
@@ -78,6 +105,7 @@ export class CoalescedFile {
 
   /** The end of a write that is under way sees to later changes. */
   private startWrite() {
+    if (this.isEnded) return
     this.writing ??= this.writeChanges()
   }
 
@@ -114,9 +142,13 @@ export class CoalescedFile {
       await this.write(this.path)
       return undefined
     } catch (error) {
-      const name = this.path && path.basename(this.path)
-      console.error(`[StateFile] ${name ?? 'A state file'} was not written:`, error)
+      this.tell(error)
       return error as Error
     }
+  }
+
+  private tell(error: unknown) {
+    const name = this.path && path.basename(this.path)
+    console.error(`[StateFile] ${name ?? 'A state file'} was not written:`, error)
   }
 }

@@ -40,7 +40,7 @@ test('events reach the window of the moment, and a dead one disturbs nobody', ()
   expect(logger.error).not.toHaveBeenCalled()
 })
 
-test('the handler can list the jobs of a printer', () => {
+test('the handler can list the jobs of a printer', async () => {
   const jobs = new AutoPrintQueueHandlerV2()._printersNativeModule
-  expect(jobs?.listActiveJobs('Front Desk Laser')).toEqual([])
+  expect(await jobs?.listActiveJobs('Front Desk Laser')).toEqual([])
 })

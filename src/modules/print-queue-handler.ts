@@ -11,18 +11,11 @@ import type { PrintTask } from '../shared/records/print-task'
 import type { QueueData, RecordsData } from '../shared/records/queue-data'
 import type { TerminalSocketClient } from '../terminal-socket-client'
 import { AsyncMutex } from './async-mutex'
-import { apiNotify } from './print-queue/api-notify'
-import { archiveStats } from './print-queue/archive-stats'
-import { errorReport } from './print-queue/error-report'
-import { failedRetry } from './print-queue/failed-retry'
-import { fileProcess } from './print-queue/file-process'
+import { groups, type HandlerMethods } from './print-queue/groups'
 import { HeldTasks } from './print-queue/held-tasks'
-import { printSubmit } from './print-queue/print-submit'
-import { printerGate } from './print-queue/printer-gate'
-import { queueFileIo, type WriteRequest } from './print-queue/queue-file-io'
-import { queueLifecycle } from './print-queue/queue-lifecycle'
-import { queueQuery } from './print-queue/queue-query'
-import { taskExecute } from './print-queue/task-execute'
+import type { AbnormalPrinterMonitor } from './print-queue/printer-gate/abnormal-printer-monitor'
+import { CircuitBreaker } from './print-queue/printer-gate/circuit-breaker'
+import type { WriteRequest } from './print-queue/queue-file-io'
 import type { GateCheckResult, GateDecision, PrinterJobList } from './print-queue/types'
 import type { PrinterHealthChecker } from './printer-health-checker'
 import { RECORD_CAPS } from './task-store/record-limits'
@@ -37,8 +30,11 @@ type Stamped<Result> = { result: Result; timestamp: number }
  * The one object that prints the queue. Its methods stand in `print-queue`, one file a concern. Those
  * that are still to come fail with their name.
  */
+// biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the groups bring what the interface declares
 export class AutoPrintQueueHandlerV2 {
   isPaused = true
+  /** the program is on its way out: the queue stays paused */
+  hasEnded = false
   printerHealthChecker: PrinterHealthChecker | null = null
   wsClient: TerminalSocketClient | undefined
   readonly apiClient = new ApiClient()
@@ -75,6 +71,8 @@ export class AutoPrintQueueHandlerV2 {
   failedRetryInterval = 2 * 60 * 60 * 1000
   failedRetryTimer: NodeJS.Timeout | null = null
   failedRetryEnabled = false
+  /** by task id: how often it came back without the operator, since the program started */
+  readonly _autoRetryCounts = new Map<string, number>()
 
   _printersNativeModule: PrinterJobList | undefined
 
@@ -97,16 +95,20 @@ export class AutoPrintQueueHandlerV2 {
   readonly OFFLINE_RETRY_POLL_INTERVAL_MS = 500
   readonly OFFLINE_RETRY_TAIL_ALLOWANCE_MS = 2000
 
-  /** the watch over a printer that refuses to print; its class does not exist yet */
-  _abnormalMonitor = null
+  readonly _gateLogThrottleAt = new Map<string, number>()
+
+  /** the watch over printers that refuse to print, from the first one on */
+  _abnormalMonitor: AbnormalPrinterMonitor | null = null
   readonly ABNORMAL_MONITOR_INTERVAL_MS = 2000
   readonly ABNORMAL_MONITOR_NORMAL_RECHECK_MS = 1000
   readonly ABNORMAL_MONITOR_PROBE_TIMEOUT_MS = 8000
   readonly ABNORMAL_MONITOR_CONSECUTIVE_NORMAL = 2
   readonly ABNORMAL_MONITOR_MAX_DURATION_MS = 300_000
 
-  /** the circuit breaker's class does not exist yet, so its timer does not run either */
-  readonly _breaker = null
+  /** renders pages of text for the printer; there from the first one on */
+  _htmlPdfWindow: BrowserWindow | null = null
+  _htmlPdfChain: Promise<unknown> = Promise.resolve()
+
   healthCheckTimer: NodeJS.Timeout | undefined
   readonly circuitBreakerConfig = {
     consecutiveFailThreshold: 3,
@@ -116,6 +118,9 @@ export class AutoPrintQueueHandlerV2 {
     successThreshold: 2,
     healthCheckInterval: 30_000,
   }
+  readonly _breaker = new CircuitBreaker(this.circuitBreakerConfig, (...notice) =>
+    this._notifyPrinterStatusChange(...notice),
+  )
 
   constructor(public mainWindow: BrowserWindow | null = null) {
     if (mainWindow) this.queueManager?.setMainWindow(mainWindow)
@@ -123,6 +128,7 @@ export class AutoPrintQueueHandlerV2 {
       this.writeQueueFile({ queue: [], lastUpdated: new Date().toISOString() }).catch(() => {})
     }
     this._loadNativePrinterModule()
+    this._startHealthCheckTimer()
   }
 
   /** The one way out for events to the page. It never fails, so no print depends on the window. */
@@ -168,43 +174,8 @@ export class AutoPrintQueueHandlerV2 {
   }
 }
 
-type ApiNotify = typeof apiNotify
-type ArchiveStats = typeof archiveStats
-type ErrorReport = typeof errorReport
-type FailedRetry = typeof failedRetry
-type FileProcess = typeof fileProcess
-type PrintSubmit = typeof printSubmit
-type PrinterGate = typeof printerGate
-type QueueFileIo = typeof queueFileIo
-type QueueLifecycle = typeof queueLifecycle
-type QueueQuery = typeof queueQuery
-type TaskExecute = typeof taskExecute
-export interface AutoPrintQueueHandlerV2
-  extends ApiNotify,
-    ArchiveStats,
-    ErrorReport,
-    FailedRetry,
-    FileProcess,
-    PrintSubmit,
-    PrinterGate,
-    QueueFileIo,
-    QueueLifecycle,
-    QueueQuery,
-    TaskExecute {}
-attachMethods(
-  AutoPrintQueueHandlerV2,
-  apiNotify,
-  archiveStats,
-  errorReport,
-  failedRetry,
-  fileProcess,
-  printSubmit,
-  printerGate,
-  queueFileIo,
-  queueLifecycle,
-  queueQuery,
-  taskExecute,
-)
+export interface AutoPrintQueueHandlerV2 extends HandlerMethods {}
+attachMethods(AutoPrintQueueHandlerV2, ...groups)
 
 function findTaskStore() {
   try {

@@ -79,12 +79,17 @@ export async function writeStateFile(file: string, text: string, disk: Disk = fs
   try {
     // Without the flush a power cut leaves a file of the right length that is full of zeros.
     await disk.promises.writeFile(written, text, { flush: true })
-    await whileHeld(() => disk.promises.rename(written, file))
-    await whileHeld(() => flushRename(file, disk))
+    await moveIntoPlace(written, file, disk)
   } catch (error) {
     await disk.promises.rm(written, { force: true }).catch(() => {})
     throw error
   }
+}
+
+/** Gives a flushed file its final name, for certain when this completes. */
+export async function moveIntoPlace(written: string, file: string, disk: Disk = fs) {
+  await whileHeld(() => disk.promises.rename(written, file))
+  await whileHeld(() => flushRename(file, disk))
 }
 
 /** For seconds a power cut can undo a rename. Windows flushes only what is opened for writing. */
@@ -111,18 +116,20 @@ async function whileHeld(step: () => Promise<void>) {
 
 /**
  * The same at once, for small files that are rarely written. With `keepPrevious` the text that is
- * replaced stays as "<name>.bak".
+ * replaced stays as "<name>.bak". With `overtakes` a write of `writeStateFile` may be under way: it loses
+ * its temporary file before it can put an older text in the place of this one.
  */
 export function writeStateFileSync(
   file: string,
   text: string,
-  { keepPrevious = false, disk = fs as Disk } = {},
+  { keepPrevious = false, overtakes = false, disk = fs as Disk } = {},
 ) {
-  const written = `${file}.tmp`
+  const written = overtakes ? `${file}.last.tmp` : `${file}.tmp`
   disk.mkdirSync(path.dirname(file), { recursive: true })
   try {
     disk.writeFileSync(written, text, { flush: true })
     if (keepPrevious && disk.existsSync(file)) disk.copyFileSync(file, `${file}.bak`)
+    if (overtakes) disk.rmSync(`${file}.tmp`, { force: true })
     whileHeldSync(SHORT_PAUSES, () => disk.renameSync(written, file))
     whileHeldSync(SHORT_PAUSES, () => flushRenameSync(file, disk))
   } catch (error) {

@@ -450,6 +450,21 @@ describe('recovery', () => {
     expect(store.getTask('printing')?.status).toBe('processing')
   })
 
+  test('nobody is asked about a task that was printed before the stop', async () => {
+    const printed = { id: 'a', status: 'processing', items: [{ status: 'completed' }] } as const
+    const half = [{ status: 'completed' }, { status: 'processing' }] as const
+    const store = await storeWith(
+      { ...printed, items: [...printed.items] },
+      {
+        ...printed,
+        id: 'b',
+        items: [...half],
+      },
+    )
+    expect(await finish(store.syncOfflineTasks())).toMatchObject({ resetTasksInfo: [{ id: 'b' }] })
+    expect(store.getTask('a')).toMatchObject({ status: 'received', wasProcessing: false })
+  })
+
   test('every 5 minutes tasks that were queued beside their record leave the queue', async () => {
     const store = await storeWith({ id: 'a' })
     await finish(store.writeRecordsData({ failed: [record('done')] }))

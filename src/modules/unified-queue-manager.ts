@@ -203,7 +203,8 @@ export class UnifiedQueueManager {
       return { success: false, reason: 'task_processing', error: '任务正在打印中，无法删除' }
     }
     await this.changeQueue((queue) => {
-      if (!skipAbandon) reportAbandoned(task)
+      // A stop in between would take the task and the notice.
+      if (!skipAbandon) this.orders.queueFile.writeAfter(reportAbandoned(task))
       this.removedTasks.add(task)
       queue.splice(queue.indexOf(task), 1)
     })
@@ -276,6 +277,12 @@ export class UnifiedQueueManager {
   async flushAll(): Promise<void> {
     const all = [this.orders.flush(), this.removedTasks.file.flush()]
     await within(FLUSH_LIMIT_MS, Promise.all(all), undefined)
+  }
+
+  /** Before it returns, for the moment before the system ends the program. */
+  saveAtOnce(): void {
+    this.orders.saveAtOnce()
+    this.removedTasks.file.saveAtOnce()
   }
 
   /**

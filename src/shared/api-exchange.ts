@@ -46,7 +46,7 @@ export async function exchange(address: string, request: CloudRequest): Promise<
 }
 
 /** `fetch` itself says "fetch failed"; why stands in the error below it, or in the first of several. */
-function reasonOf(error: unknown): string {
+export function reasonOf(error: unknown): string {
   const { cause, errors, message } = error as Error & { errors?: unknown[] }
   if (cause) return reasonOf(cause)
   return errors?.length ? reasonOf(errors[0]) : message || String(error)

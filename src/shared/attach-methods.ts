@@ -31,3 +31,12 @@ export function attachMethods(
     }
   }
 }
+
+type Both<Union> = (Union extends unknown ? (each: Union) => void : never) extends (
+  all: infer All,
+) => void
+  ? All
+  : never
+
+/** What a list of groups, kept `as const`, gives to the class. */
+export type MethodsOf<Groups extends readonly object[]> = Both<Groups[number]>

@@ -10,3 +10,5 @@ export async function within<T, U>(limit: number, work: Promise<T>, otherwise: U
     clearTimeout(timer)
   }
 }
+
+export const delay = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))

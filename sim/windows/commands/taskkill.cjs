@@ -1,6 +1,7 @@
 // taskkill /f [/t] /im <name> or /pid <id>: ends processes of processes.json, and what else was
 // started on this PC.
 const { command } = require('../command.cjs')
+const { killHere } = require('../in-process.cjs')
 const { readOptions } = require('../options.cjs')
 const { findProcesses, runsOnThisPc } = require('../processes.cjs')
 
@@ -12,6 +13,7 @@ command(module, ({ args, read, change, say }) => {
   const found = pid
     ? findProcesses(read('processes')).filter((one) => one.pid === pid)
     : findProcesses(read('processes'), options['/im'])
+  if (found.length === 0 && killHere(pid)) found.push({ name: `${pid}`, pid })
   if (found.length === 0 && runsOnThisPc(pid)) found.push({ name: `${pid}`, pid, live: true })
   if (found.length === 0) {
     return {

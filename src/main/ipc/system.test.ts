@@ -4,6 +4,7 @@ import { app, shell } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getLanguage } from '../../shared/messages'
 import { DEFAULT_APP_CONFIG, getLocalConfigPath, verifyClosePassword } from '../config'
+import { printerWatch } from '../printer-watch'
 import { register } from './system'
 import { ask, context, openWindow, running } from './test-page'
 
@@ -69,6 +70,7 @@ test('a pending binding keeps its time, or gets the present one', async () => {
 test('settings are converted, applied and saved together', async () => {
   const updater = { start: vi.fn(async () => {}), stop: vi.fn() }
   running.updater = updater
+  const switched = vi.spyOn(printerWatch, 'applySourceChange').mockReturnValue(true)
   const sent = openWindow()
   const changes = {
     is_dark: 'false',
@@ -103,6 +105,7 @@ test('settings are converted, applied and saved together', async () => {
     language: 'ja-JP',
   })
   expect([appConfig.printer_status_source, getLanguage()]).toEqual(['go', 'ja-JP'])
+  expect(switched.mock.calls).toEqual([['go']])
   expect(sent).toEqual([['theme-changed', { is_dark: true }]])
   await ask('update-app-config', { language: 'zh-CN' })
   await expect(ask('update-app-config')).rejects.toThrow()
@@ -134,14 +137,14 @@ test('the task store is emptied in memory and on disk', async () => {
   expect(JSON.parse(read('print-queue.json')).queue).toEqual([])
 })
 
-test('only a change of the store resets what is known of the printers', async () => {
+test('a store that was not known before resets what is known of the printers', async () => {
   const checker = { onTerminalReconnect: vi.fn() }
   const updater = { setStoreId: vi.fn(), setTerminalId: vi.fn() }
   Object.assign(running, { checker, updater })
   for (const id of ['', '5', '5']) await ask('set-store-id', id)
-  expect(checker.onTerminalReconnect).not.toHaveBeenCalled()
-  expect(await ask('set-store-id', '6')).toEqual({ success: true })
   expect(checker.onTerminalReconnect).toHaveBeenCalledOnce()
+  expect(await ask('set-store-id', '6')).toEqual({ success: true })
+  expect(checker.onTerminalReconnect).toHaveBeenCalledTimes(2)
   expect(updater.setStoreId).toHaveBeenLastCalledWith('6')
   updater.setTerminalId.mockImplementation(() => {
     throw new Error('gone')

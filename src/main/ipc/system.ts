@@ -72,10 +72,10 @@ export function register(ctx: ShellContext) {
     },
     'set-store-id': (id) =>
       orFailure(() => {
-        const isOtherStore = storeId && storeId !== id
+        const isOtherStore = Boolean(id) && storeId !== id
         storeId = id
         ctx.getUpdateChecker()?.setStoreId(id)
-        // What is known of the printers belongs to the store before.
+        // What is known of the printers belongs to the store before; a shop just set up had no patrol.
         if (isOtherStore) ctx.getPrinterHealthChecker()?.onTerminalReconnect()
         return { success: true }
       }),

@@ -4,7 +4,7 @@ import type { AppConfig } from '../../shared/records/app-config'
 import { setAutostart } from '../autostart'
 import { setClosePassword } from '../config'
 import type { ShellContext } from '../context'
-import { printerWatch } from '../not-yet'
+import { printerWatch } from '../printer-watch'
 import { safeSendToRenderer } from '../safe-send'
 
 /** Applies the settings that `changes` carries, one after the other, and saves them whatever fails. */
@@ -47,7 +47,7 @@ export async function updateAppConfig(
       const changed = value !== appConfig.printer_status_source
       appConfig.printer_status_source = value
       appConfig.printer_status_source_origin = 'user'
-      if (changed) printerWatch?.applySourceChange(value)
+      if (changed) printerWatch.applySourceChange(value)
     },
     language: (value) => {
       setLanguage(value)

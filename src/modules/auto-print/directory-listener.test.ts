@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import os from 'node:os'
 import path from 'node:path'
 import { app } from 'electron'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
@@ -51,6 +52,18 @@ describe('files', () => {
     expect([fs.readdirSync(folder), fs.readdirSync(second)]).toEqual([['day-old'], []])
     expect([messages('warn'), messages('error')]).toEqual([[], []])
   })
+
+  test.each(['processed-pdfs', 'merged-prints', 'photo-print-pdfs'])(
+    'what a broken-off print left in %s goes, too',
+    async (name) => {
+      const folder = path.join(os.tmpdir(), name)
+      leave(folder, 'left', PRINT_RETENTION_MS + 1)
+      leave(folder, 'in print', 0)
+      await cleaner.cleanupOldFiles()
+      expect(fs.readdirSync(folder)).toEqual(['in print'])
+      fs.rmSync(folder, { recursive: true })
+    },
+  )
 
   test.each([
     ['the documents', () => app.getPath('documents')],

@@ -1,3 +1,5 @@
+import os from 'node:os'
+import path from 'node:path'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError } from '../log-helpers'
 import {
@@ -15,7 +17,10 @@ const HOUR = 60 * 60 * 1000
 const FIRST_FILE_PASS = 30_000
 const FIRST_RECORD_PASS = 60_000
 
-/** Deletes downloaded order files and finished records after 24 hours. */
+/** In the temporary folder; what a task in print makes there stays only when the program breaks off. */
+const WORK_FOLDERS = ['processed-pdfs', 'merged-prints', 'photo-print-pdfs']
+
+/** Deletes downloaded order files, leftovers of prints and finished records after 24 hours. */
 export class DirectoryListener {
   monitorDirectory = ''
   downloadDirectory = ''
@@ -53,7 +58,8 @@ export class DirectoryListener {
 
   async cleanupOldFiles(): Promise<void> {
     const folders = [this.monitorDirectory, getDefaultDownloadDir(), this.downloadDirectory]
-    await this.sweep.run(new Set(folders.filter(Boolean)))
+    const work = WORK_FOLDERS.map((name) => path.join(os.tmpdir(), name))
+    await this.sweep.run(new Set([...folders.filter(Boolean), ...work]))
   }
 
   async cleanupOldRecords(): Promise<void> {

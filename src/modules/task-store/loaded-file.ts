@@ -51,6 +51,11 @@ export abstract class LoadedFile extends CoalescedFile {
     this.known = identify(path)
   }
 
+  protected override writeAtOnce(path: string, text?: string) {
+    super.writeAtOnce(path, text)
+    this.known = identify(path)
+  }
+
   private loadWith(read: (path: string) => JsonReading) {
     if (!this.path || this.isUnsaved) return
     const found = identify(this.path)

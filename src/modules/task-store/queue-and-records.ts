@@ -91,6 +91,14 @@ export class QueueAndRecords {
     await flushBoth()
   }
 
+  /** For the last moment of the program: each file without what the other one holds by then. */
+  saveAtOnce() {
+    if (this.isUnread) return
+    // Tasks in print are changed in place before anybody asks for a write.
+    this.queueFile.noteChange()
+    for (const file of [this.recordsFile, this.queueFile, this.recordsFile]) file.saveAtOnce()
+  }
+
   isStored(id: string) {
     return this.isInMemory(id) && (this.queueFile.isOnDisk(id) || this.recordsFile.isOnDisk(id))
   }

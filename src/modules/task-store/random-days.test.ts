@@ -2,6 +2,7 @@ import { app } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { RECORD_TYPES } from '../../shared/records/queue-data'
 import { type Fault, MemoryDisk } from '../test-tools/memory-disk'
+import { pick, randomNumbers } from '../test-tools/random-numbers'
 import { silence } from '../test-tools/silence'
 import { UnifiedQueueManager } from '../unified-queue-manager'
 
@@ -55,27 +56,14 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-/** Gives the same row of numbers from 0 to 1 for the same seed. */
-function randomNumbers(seed: number) {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-}
-
 /** Orders come, are printed, retried and given up, in any order and at any speed, until the power fails. */
 async function live(
   store: UnifiedQueueManager,
   orders: Map<string, Whereabouts>,
   random: () => number,
 ) {
-  const pick = <Choice>(choices: readonly Choice[]) =>
-    choices[Math.floor(random() * choices.length)] as Choice
   while (true) {
-    const id = pick(ORDERS)
+    const id = pick(random, ORDERS)
     const records = store.getRecords()
     const list = RECORD_TYPES.find((type) => records[type].some((entry) => entry.id === id))
     const change = (): [Place, Promise<unknown>] => {
@@ -84,7 +72,7 @@ async function live(
       if (!store.getTask(id)) return ['queue', store.addTask({ id })]
       if (random() < 0.2) return ['gone', store.removeTask(id, { allowProcessing: true })]
       if (random() < 0.2) return ['queue', store.updateTask(id, { status: 'processing' })]
-      return ['records', store.archive({ id, items: [] }, pick(RECORD_TYPES))]
+      return ['records', store.archive({ id, items: [] }, pick(random, RECORD_TYPES))]
     }
     const followed = orders.get(id)?.follow(...change())
     if (random() < 0.3) await followed

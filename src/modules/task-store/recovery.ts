@@ -43,7 +43,8 @@ export class Recovery {
       const interrupted = idle.filter((task) => task.status === 'processing')
       for (const task of interrupted) {
         task.status = 'received'
-        task.wasProcessing = true
+        // One that is printed has only its reports left, and nobody needs to decide about it.
+        task.wasProcessing = !isPrinted(task)
       }
       this.tellPage()
       if (interrupted.length) await this.orders.changeQueue(() => {})
@@ -58,6 +59,9 @@ export class Recovery {
     }
   }
 }
+
+const isPrinted = ({ items = [] }: PrintTask) =>
+  items.length > 0 && items.every(({ status }) => status === 'completed')
 
 const isUndecided = (task: PrintTask) => task.wasProcessing && task.status === 'received'
 

@@ -14,13 +14,17 @@ export function addOrMerge(queue: PrintTask[], task: PrintTask): 'added' | 'merg
   return 'added'
 }
 
-/** The cloud can give an order that was not finished here to another terminal. */
-export function reportAbandoned(task: PrintTask) {
+/**
+ * The cloud can give an order that was not finished here to another terminal. Completes when the notice is
+ * on disk; never fails.
+ */
+export async function reportAbandoned(task: PrintTask): Promise<void> {
   if (task.status && task.status !== 'received' && task.status !== 'processing') return
   try {
     const outbox = getOrderAbandon()
     outbox.addAbandon(task.order_id, 'manual_remove', task.order_sn || '')
     outbox.flushPending().catch(() => {})
+    await outbox.saved()
   } catch (error) {
     console.error('[UnifiedQueueManager] The cloud was not told of a removed task:', error)
   }

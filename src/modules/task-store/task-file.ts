@@ -31,6 +31,7 @@ export class TaskFile extends LoadedFile {
   /** After a failed write nobody knows which text is there: then these two differ. */
   private surelyStored: Copies = new Map()
   private maybeStored: Copies = new Map()
+  private earlier: Promise<void> | undefined
 
   constructor(
     path: string | null,
@@ -95,16 +96,37 @@ export class TaskFile extends LoadedFile {
     return taken
   }
 
+  /** The next write waits for another file, which has to hold first what this one no longer does. */
+  writeAfter(other: Promise<void>) {
+    this.earlier = other
+  }
+
   protected override async write(path: string) {
+    await this.earlier
+    const { text, onWritten } = this.prepareWrite()
+    await super.write(path, text)
+    onWritten()
+  }
+
+  protected override writeAtOnce(path: string) {
+    const { text, onWritten } = this.prepareWrite()
+    super.writeAtOnce(path, text)
+    onWritten()
+  }
+
+  private prepareWrite() {
     this.takeBack()
     const copies = this.copiesToWrite()
     const settled = new Map(this.partner.kept)
     this.surelyStored = new Map([...this.surelyStored].filter(([id]) => copies.has(id)))
     this.maybeStored = newest(this.maybeStored, copies)
-    await super.write(path, this.lists.text([...this.kept.values()]))
-    this.surelyStored = copies
-    this.maybeStored = copies
-    for (const [id, held] of settled) if (this.partner.kept.get(id) === held) this.partner.letGo(id)
+    const onWritten = () => {
+      this.surelyStored = copies
+      this.maybeStored = copies
+      for (const [id, held] of settled)
+        if (this.partner.kept.get(id) === held) this.partner.letGo(id)
+    }
+    return { text: this.lists.text([...this.kept.values()]), onWritten }
   }
 
   private copiesToWrite() {

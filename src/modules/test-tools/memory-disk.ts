@@ -30,6 +30,7 @@ export class MemoryDisk {
   private readonly held = new Map<string, number>()
   private readonly opened = new Map<number, { file: string; flags: string }>()
   private written = 0
+  private lastStep = Infinity
 
   constructor(private readonly folder: string) {
     const { promises } = fs
@@ -102,6 +103,16 @@ export class MemoryDisk {
     for (const file of files.length ? files : this.files.keys()) this.held.set(file, time)
   }
 
+  /** The system ends the program: the step under way still ends, and no other begins. */
+  endProgram() {
+    this.lastStep = this.steps
+  }
+
+  /** It starts again on the same computer. */
+  startProgram() {
+    this.lastStep = Infinity
+  }
+
   /** The computer starts again with what the disk has kept, and with new faults. */
   restart(...faults: { at: number; kind: Fault }[]) {
     this.losePower()
@@ -110,6 +121,7 @@ export class MemoryDisk {
     this.unflushedRenames = []
     this.remains = undefined
     this.steps = 0
+    this.lastStep = Infinity
     this.faults = faults
   }
 
@@ -168,6 +180,7 @@ export class MemoryDisk {
 
   private async step() {
     this.steps++
+    if (this.steps > this.lastStep) await new Promise(() => {})
     const met = this.faults
       .filter(
         ({ at, kind }) => at === this.steps || (at < this.steps && kind === 'fails from now on'),

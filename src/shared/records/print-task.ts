@@ -12,7 +12,7 @@ export type PrintTaskStatus =
 export type OrderItemStatus = 'received' | 'processing' | 'completed' | 'failed'
 
 export type OrderItemErrorType =
-  'printer_related' | 'order_related' | 'software_offline' | 'system_interrupt'
+  'printer_related' | 'print_error' | 'order_related' | 'software_offline' | 'system_interrupt'
 
 /** The customer's print settings, as every order item carries them. */
 export interface PrintParams {
@@ -45,6 +45,7 @@ export interface OrderItem extends Partial<PrintParams> {
   print_completed_time?: string | null
   error_message?: string | null
   error_type?: OrderItemErrorType | null
+  error_code?: number | string | null
   retry_count?: number
 }
 
@@ -108,6 +109,10 @@ export interface PrintTask {
 
   /** the task was printing when the program last stopped */
   wasProcessing?: boolean
+  /** how many of its runs ended in an unexpected fault */
+  faultyRuns?: number
+  /** the program stopped, and the cloud may not know how the printed items ended */
+  reportsDue?: boolean
 
   manual_priority?: boolean
   last_priority_time?: string
@@ -120,6 +125,9 @@ export interface PrintTask {
   retryCount?: number
   revived_by?: string
   revived_at?: string
+
+  /** the time in the message that brought it */
+  pushed_at?: string
 
   completed_reason?: string
   completed_at?: number

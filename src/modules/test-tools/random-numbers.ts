@@ -1,0 +1,14 @@
+/** Gives the same row of numbers from 0 to 1 for the same seed. */
+export function randomNumbers(seed: number) {
+  let state = seed
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
+    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
+  }
+}
+
+/** Any one of them. */
+export const pick = <Choice>(random: () => number, choices: readonly Choice[]) =>
+  choices[Math.floor(random() * choices.length)] as Choice

@@ -1,0 +1,123 @@
+import fs from 'node:fs'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Cloud } from '../sim/cloud'
+import { readSheets } from '../sim/cloud/order-files/read-sheets'
+import type { RequestEntry } from '../sim/cloud/web-server'
+import { changePrinter, type PrintedJob, paperOf } from '../sim/printers'
+import { startShop } from '../sim/shop'
+import type { PrinterStatusSource } from '../src/shared/records/app-config'
+import type { PrintTask } from '../src/shared/records/print-task'
+import type {} from '../ui/env'
+import { readData } from './state'
+import { story } from './story'
+
+const LASER = 'Front Desk Laser'
+const NETWORK_PRINTER = '彩色激光 (二楼)'
+const OTHER = 'Photo Corner'
+const REPORTS = '/order/order-item/update-status'
+
+let shop: Awaited<ReturnType<typeof startShop>>
+beforeAll(async () => {
+  shop = await startShop()
+  await shop.cloud.awaitFrame('register_electron_client')
+  changePrinter(shop.pc, OTHER, { pageMs: 10 })
+})
+afterAll(() => shop.stop())
+
+const recorded = (list: 'success' | 'failed') =>
+  readData(shop.pc, 'print-records.json')[list].map((task: PrintTask) => task.order_id)
+
+/** All orders so far, by printer: the paper stays in the trays. */
+const sent = new Map<string, number[]>()
+
+interface Situation {
+  name: string
+  printer: string
+  /** null: Windows calls it ready all the while */
+  gone: 0 | null
+  isCloudAway?: boolean
+  source?: PrinterStatusSource
+}
+
+test.each<Situation>([
+  { name: 'on USB', printer: LASER, gone: 0 },
+  { name: 'with the cloud away for as long', printer: LASER, gone: 0, isCloudAway: true },
+  // Without the watch helper, which would ask the printer itself.
+  { name: 'in the network', printer: NETWORK_PRINTER, gone: null, source: 'legacy' },
+])('a printer that was off prints its orders when it is back: $name', async (situation) => {
+  const { name, printer, gone, isCloudAway, source = 'go' } = situation
+  const { cloud, pc, terminal } = shop
+  const started = new Date().toISOString()
+  const [device = ''] = cloud.linked
+  const page = await terminal.page('澜舟印坊')
+  await page.evaluate((printer_status_source) => {
+    return window.appBridge?.updateAppConfig({ printer_status_source })
+  }, source)
+  const push = (target: string) => {
+    const order = Number(cloud.pushOrder(device, { printer: target }).order_id)
+    sent.set(target, [...(sent.get(target) ?? []), order])
+    return order
+  }
+
+  const away = { status: 502, body: 'Bad Gateway' }
+  if (isCloudAway) cloud.answer(REPORTS, away)
+  changePrinter(pc, printer, { state: 'switched off', pageMs: 10, delays: { gone } })
+  const orders = [push(printer), push(printer), push(printer)]
+  const other = push(OTHER)
+  for (const order_id of [...orders, other]) {
+    await cloud.awaitFrame('update_order_item_status', ({ frame }) => frame.order_id === order_id)
+  }
+  if (isCloudAway) {
+    cloud.answer('/*', away)
+    cloud.cutLink()
+    const isDone = ({ body }: RequestEntry) =>
+      body.order_id === other && body.status === 'completed'
+    await cloud.awaitRequest(REPORTS, isDone)
+  }
+  try {
+    await expect.poll(() => recorded('failed').sort()).toEqual(orders)
+
+    for (const path of ['/*', REPORTS]) cloud.answer(path)
+    changePrinter(pc, printer, { state: 'ready' })
+    // A host that was away counts as that for half a minute.
+    await expect.poll(() => recorded('failed')).toEqual([])
+    const all = [...orders, other]
+    for (const order of all) await expect.poll(() => ordersDoneFor(cloud)).toContain(order)
+    for (const order of all) await expect.poll(() => recorded('success')).toContain(order)
+    await expect.poll(() => cloud.linked).toEqual([device])
+    await expect.poll(() => readData(pc, 'print-queue.json').queue).toEqual([])
+    for (const [target, due] of sent) {
+      expect(await ordersOn(await paperOf(pc, target))).toEqual(due)
+    }
+  } finally {
+    story(`printer off, ${name}`, pc, cloud, started)
+  }
+})
+
+test('the shop hears of each printer that was off', async () => {
+  const heard = (kind: string) => shop.terminal.events.filter((event) => event.kind === kind)
+  const sentences = () => [...new Set(heard('speech').map(({ text }) => text))]
+  await expect
+    .poll(sentences)
+    .toEqual([
+      '【前台打印机 Front Desk Laser 有异常，请注意】',
+      '【二楼彩色打印机 彩色激光 (二楼) 有异常，请注意】',
+    ])
+  await expect.poll(() => heard('tone').length).toBe(6 * heard('speech').length)
+})
+
+/** Those that the cloud has learnt to be printed. */
+const ordersDoneFor = ({ requests }: Cloud) =>
+  requests
+    .filter(({ body, status }) => body?.status === 'completed' && status === 200)
+    .map(({ body }) => body.order_id)
+
+/** One entry for each time that an order came out; file 0 is its pickup code. */
+async function ordersOn(paper: PrintedJob[]) {
+  const jobs = await Promise.all(paper.map(({ file }) => readSheets(fs.readFileSync(file))))
+  const pages = jobs.flat().flatMap((sheet) => sheet.pages)
+  return pages
+    .filter(({ file, page }) => file > 0 && page === 1)
+    .map(({ order }) => Number(order))
+    .sort()
+}
