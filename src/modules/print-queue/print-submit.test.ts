@@ -99,6 +99,13 @@ const courses: Record<string, Course> = {
     pages: [],
   },
   'the viewer hangs from the start': { fault: { hang: true }, answer: LATE, pages: [] },
+  // Tried again, it would come out twice.
+  'the viewer hangs, and the job is gone before anybody looks': {
+    printer: { pageMs: 0, spoolMs: 1 },
+    fault: { hang: true, after: 500 },
+    answer: LATE.replace(RETRY, 'printer error: '),
+    pages: [6],
+  },
   // A second page would come after 70 s.
   'the viewer hangs in the middle': { printer: { spoolMs: 70_000 }, answer: LATE, pages: [1] },
   'the viewer hangs in the middle, and there is no job list': {

@@ -144,8 +144,23 @@ async function giveUp(
   job: SubmittedJob,
   { error: reason, hasRun }: Extract<ViewerEnd, { success: false }>,
 ): Promise<SubmitFailure> {
-  const isGone = !hasRun || (await removeJob(handler, printerName, job))
+  const isGone =
+    !hasRun ||
+    (!(await hasLeft(handler, printerName, job)) && (await removeJob(handler, printerName, job)))
   return toFailure(handler, printerName, reason || t('main.terr.submitFailed'), !isGone)
+}
+
+/** The printer got it and is through with it before anybody saw it: most likely it lies in the tray. */
+async function hasLeft(handler: Handler, printerName: string, job: SubmittedJob): Promise<boolean> {
+  job.isLatest = true
+  try {
+    const listed = job.find(
+      (await handler._printersNativeModule?.listActiveJobs(printerName)) ?? [],
+    )
+    return job.hasEntered && !listed.length
+  } catch {
+    return false
+  }
 }
 
 /** A viewer that ends with an error has not reached the printer. */
