@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { WebContents } from 'electron'
 import { expect, test, vi } from 'vitest'
-import { getExitFlagPath, removeHideOnStartup, writeHideOnStartup } from './main/exit-flag'
+import { getExitFlagPath, removeHideOnStartup, writeHideOnStartup } from './main/closing/exit-flag'
 import { oncePageLoaded, shouldStartHiddenInTray } from './main-window'
 
 fs.mkdirSync(path.dirname(getExitFlagPath()), { recursive: true })

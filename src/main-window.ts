@@ -1,13 +1,18 @@
 import fs from 'node:fs'
 import { app, BrowserWindow, dialog, Menu, type WebContents } from 'electron'
-import { handleCloseLogic } from './main/close-flow'
-import { flags, getExitFlagPath, hasHideOnStartup, removeHideOnStartup } from './main/exit-flag'
-import { ISOLATED, keepInPlace } from './main/keep-in-place'
-import { isAddressOfFile, isSameOrigin } from './main/own-address'
+import { handleCloseLogic } from './main/closing/close-flow'
+import {
+  flags,
+  getExitFlagPath,
+  hasHideOnStartup,
+  removeHideOnStartup,
+} from './main/closing/exit-flag'
+import { watchSessionEnd } from './main/closing/session-end'
 import { getResourcePath } from './main/resource-path'
-import { watchSessionEnd } from './main/session-end'
-import { createTray, getTray } from './main/tray'
-import { openWebAddress } from './main/web-address'
+import { ISOLATED, keepInPlace } from './main/screen/keep-in-place'
+import { isAddressOfFile, isSameOrigin } from './main/screen/own-address'
+import { createTray, getTray } from './main/screen/tray'
+import { openWebAddress } from './main/screen/web-address'
 import { shellState } from './shell-state'
 
 const SIZE = { width: 1200, height: 800 }

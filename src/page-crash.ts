@@ -1,6 +1,6 @@
 import { app, type BrowserWindow, type WebContents } from 'electron'
 import { attempt } from './main/attempt'
-import { shouldAutoRestart, writeExitFlag } from './main/exit-flag'
+import { shouldAutoRestart, writeExitFlag } from './main/closing/exit-flag'
 import { isEnding, liveMainWindow, shellState, type WindowState } from './shell-state'
 import { openMainWindow } from './start-up'
 

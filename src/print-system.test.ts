@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { appConfig } from './main/config'
-import { flags } from './main/exit-flag'
+import { flags } from './main/closing/exit-flag'
+import { appConfig } from './main/settings/config'
 import { initializeAutoPrintSystem } from './print-system'
 import { shellState } from './shell-state'
 
@@ -18,8 +18,8 @@ const pc = vi.hoisted(() => ({
   mayPrint: vi.fn(),
 }))
 
-vi.mock('./main/device-id', () => ({ getDeviceUniqueId: async () => 'device' }))
-vi.mock('./main/task-recovery', () => ({ showTaskRecoveryDialog: pc.answer }))
+vi.mock('./main/settings/device-id', () => ({ getDeviceUniqueId: async () => 'device' }))
+vi.mock('./main/closing/task-recovery', () => ({ showTaskRecoveryDialog: pc.answer }))
 vi.mock('./queue-auto-start', () => ({ checkQueueAutoStartCondition: pc.mayPrint }))
 vi.mock('./business-modules', () => {
   const note = (what: string) => () => pc.did.push(what)

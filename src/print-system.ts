@@ -6,9 +6,9 @@ import {
   TerminalSocketClient,
 } from './business-modules'
 import type { PrintQueueHandler } from './main/collaborators'
-import { appConfig } from './main/config'
-import { getDeviceUniqueId } from './main/device-id'
-import { safeSendToRenderer } from './main/safe-send'
+import { safeSendToRenderer } from './main/screen/safe-send'
+import { appConfig } from './main/settings/config'
+import { getDeviceUniqueId } from './main/settings/device-id'
 import { getLocalLogger, LOG_ACTIONS } from './modules/local-logger'
 import type { RecoveryResult } from './modules/task-store/recovery'
 import { checkQueueAutoStartCondition } from './queue-auto-start'

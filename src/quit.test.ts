@@ -2,11 +2,11 @@ import fs from 'node:fs'
 import { afterEach, beforeEach, expect, type MockInstance, test, vi } from 'vitest'
 
 const outbox = vi.hoisted(() => ({ saved: async () => {} }))
-vi.mock('./main/power-manager', () => ({ releasePowerManagement: async () => {} }))
+vi.mock('./main/upkeep/power-manager', () => ({ releasePowerManagement: async () => {} }))
 vi.mock('./modules/order/order-abandon', () => ({ getOrderAbandon: () => outbox }))
 
 let quit: typeof import('./quit')
-let exitFlag: typeof import('./main/exit-flag')
+let exitFlag: typeof import('./main/closing/exit-flag')
 let shellState: typeof import('./shell-state').shellState
 let exit: MockInstance
 let relaunch: MockInstance
@@ -21,7 +21,7 @@ beforeEach(async () => {
   exit = vi.spyOn(app, 'exit').mockReturnValue()
   relaunch = vi.spyOn(app, 'relaunch').mockReturnValue()
   quit = await import('./quit')
-  exitFlag = await import('./main/exit-flag')
+  exitFlag = await import('./main/closing/exit-flag')
   shellState = (await import('./shell-state')).shellState
   fs.rmSync(exitFlag.getExitFlagPath(), { force: true })
 })

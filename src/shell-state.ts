@@ -1,11 +1,11 @@
 import type { BrowserWindow } from 'electron'
+import { flags } from './main/closing/exit-flag'
 import type {
   PrinterHealthChecker,
   PrintQueueHandler,
   TerminalSocketClient,
   UpdateChecker,
 } from './main/collaborators'
-import { flags } from './main/exit-flag'
 import type { DirectoryListener } from './modules/auto-print/directory-listener'
 import type { UnifiedQueueManager } from './modules/unified-queue-manager'
 

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { flags } from './main/exit-flag'
+import { flags } from './main/closing/exit-flag'
 import type { UnifiedQueueManager } from './modules/unified-queue-manager'
 import { shellState } from './shell-state'
 import { offerTaskRecovery } from './task-recovery-choice'
 
 const answer = vi.hoisted(() => vi.fn())
-vi.mock('./main/task-recovery', () => ({ showTaskRecoveryDialog: answer }))
+vi.mock('./main/closing/task-recovery', () => ({ showTaskRecoveryDialog: answer }))
 
 beforeEach(() => {
   vi.useFakeTimers()

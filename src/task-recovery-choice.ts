@@ -1,4 +1,4 @@
-import { showTaskRecoveryDialog } from './main/task-recovery'
+import { showTaskRecoveryDialog } from './main/closing/task-recovery'
 import type { UnifiedQueueManager } from './modules/unified-queue-manager'
 import type { ResetTaskInfo } from './shared/records/queue-data'
 import { isEnding, shellState } from './shell-state'

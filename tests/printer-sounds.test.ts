@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { alertScript } from '../src/main/printer-alert-script'
+import { alertScript } from '../src/main/screen/printer-alert-script'
 import { startTerminal } from './program'
 
 test('the alert is spoken and beeps in the page, and the desktop notes both', async () => {

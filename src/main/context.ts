@@ -3,13 +3,13 @@ import type { DirectoryListener } from '../modules/auto-print/directory-listener
 import type { UnifiedQueueManager } from '../modules/unified-queue-manager'
 import type { AppConfig } from '../shared/records/app-config'
 import type { ProcessingTaskCheck } from '../shared/records/queue-data'
+import type { flags } from './closing/exit-flag'
 import type {
   PrinterHealthChecker,
   PrintQueueHandler,
   TerminalSocketClient,
   UpdateChecker,
 } from './collaborators'
-import type { flags } from './exit-flag'
 
 /**
  * What the bridge's registrars reach the running program through. Getters, because the instances are

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { recoveryDialogPage } from '../main/recovery-dialog-page'
+import { recoveryDialogPage } from '../main/closing/recovery-dialog-page'
 
 const { send } = vi.hoisted(() => ({ send: vi.fn() }))
 vi.mock('electron', () => ({ ipcRenderer: { send } }))

@@ -1,5 +1,5 @@
 import type { ClosingRequests } from '../../shared/bridge/requests'
-import { getClosePasswordPrompt } from '../password-prompt'
+import { getClosePasswordPrompt } from '../closing/password-prompt'
 import { handleRequests } from './handle'
 
 /** Answers what the page asks about the way out of the program. */

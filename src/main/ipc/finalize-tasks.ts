@@ -4,7 +4,7 @@ import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import type { PrintQueueHandler } from '../collaborators'
 import type { ShellContext } from '../context'
 import { findQueueFile } from '../queue-files'
-import { safeSendToRenderer } from '../safe-send'
+import { safeSendToRenderer } from '../screen/safe-send'
 
 const INTERRUPTED = '应用更新强制中断：相关任务已标记为失败，请手动重打'
 const IN_PRINT = ['processing', 'queuing', 'PROCESSING', 'QUEUING']

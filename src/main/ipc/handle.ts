@@ -1,5 +1,5 @@
 import { ipcMain } from 'electron'
-import { mayAsk } from '../keep-in-place'
+import { mayAsk } from '../screen/keep-in-place'
 
 type Request = (...values: never[]) => unknown
 

@@ -3,13 +3,13 @@ import path from 'node:path'
 import { app, shell } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getLanguage } from '../../shared/messages'
-import { DEFAULT_APP_CONFIG, getLocalConfigPath, verifyClosePassword } from '../config'
 import { printerWatch } from '../printer-watch'
+import { DEFAULT_APP_CONFIG, getLocalConfigPath, verifyClosePassword } from '../settings/config'
 import { register } from './system'
 import { ask, context, openWindow, running } from './test-page'
 
 const setAutostart = vi.hoisted(() => vi.fn(async (_enable: unknown) => ({ success: true })))
-vi.mock('../autostart', () => ({ setAutostart, getAutostartStatus: vi.fn() }))
+vi.mock('../upkeep/autostart', () => ({ setAutostart, getAutostartStatus: vi.fn() }))
 vi.mock('../../business-modules', () => import('../../modules/unified-queue-manager'))
 
 register(context)

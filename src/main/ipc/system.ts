@@ -1,10 +1,6 @@
 import os from 'node:os'
 import type { DeviceInfo, SystemRequests } from '../../shared/bridge/requests'
-import { getAutostartStatus, setAutostart } from '../autostart'
-import { isConfigCorrupted, resetLocalConfig } from '../config'
 import type { ShellContext } from '../context'
-import { getDeviceUniqueId } from '../device-id'
-import { openManualWindow } from '../manual-window'
 import {
   hasMarker,
   readMarker,
@@ -12,9 +8,13 @@ import {
   removeMarker,
   writeMarker,
 } from '../marker-files'
-import { getEffectiveVersion } from '../version'
-import { openWebAddress } from '../web-address'
-import { downloadExternalFile } from '../web-download'
+import { openManualWindow } from '../screen/manual-window'
+import { openWebAddress } from '../screen/web-address'
+import { downloadExternalFile } from '../screen/web-download'
+import { isConfigCorrupted, resetLocalConfig } from '../settings/config'
+import { getDeviceUniqueId } from '../settings/device-id'
+import { getEffectiveVersion } from '../settings/version'
+import { getAutostartStatus, setAutostart } from '../upkeep/autostart'
 import { clearPrintQueueFiles } from './clear-print-queue-files'
 import { orElse, orFailure } from './failures'
 import { handleRequests } from './handle'

@@ -2,10 +2,10 @@ import type { BrowserWindow, IpcMainInvokeEvent } from 'electron'
 import { vi } from 'vitest'
 import { ipcMain } from '../../../sim/desktop/ipc-main'
 import type { BridgeRequests } from '../../shared/bridge/requests'
-import { appConfig, saveLocalConfig } from '../config'
 import type { ShellContext } from '../context'
-import { keepInPlace } from '../keep-in-place'
-import { TestContents } from '../test-contents'
+import { keepInPlace } from '../screen/keep-in-place'
+import { TestContents } from '../screen/test-contents'
+import { appConfig, saveLocalConfig } from '../settings/config'
 
 const operatorsPage = new TestContents().asContents
 keepInPlace(operatorsPage, { isOwn: () => true, mayAsk: 'everything' })

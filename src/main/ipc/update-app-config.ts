@@ -1,11 +1,11 @@
 import type { ConfigUpdateReply } from '../../shared/bridge/requests'
 import { getLanguage, setLanguage, t } from '../../shared/messages'
 import type { AppConfig } from '../../shared/records/app-config'
-import { setAutostart } from '../autostart'
-import { setClosePassword } from '../config'
 import type { ShellContext } from '../context'
 import { printerWatch } from '../printer-watch'
-import { safeSendToRenderer } from '../safe-send'
+import { safeSendToRenderer } from '../screen/safe-send'
+import { setClosePassword } from '../settings/config'
+import { setAutostart } from '../upkeep/autostart'
 
 /** Applies the settings that `changes` carries, one after the other, and saves them whatever fails. */
 export async function updateAppConfig(

@@ -9,8 +9,8 @@ import {
   listReleases,
 } from '../../modules/updater/release-queries'
 import type { UpdateCheckReply, UpdateRequests } from '../../shared/bridge/requests'
-import { openAnnouncementsWindow } from '../announcements-window'
 import type { ShellContext } from '../context'
+import { openAnnouncementsWindow } from '../screen/announcements-window'
 import { orFailure } from './failures'
 import { finalizeTasks } from './finalize-tasks'
 import { handleRequests } from './handle'

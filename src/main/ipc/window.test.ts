@@ -1,13 +1,13 @@
 import fs from 'node:fs'
 import { app } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { appConfig } from '../config'
-import { hasHideOnStartup, removeHideOnStartup } from '../exit-flag'
+import { hasHideOnStartup, removeHideOnStartup } from '../closing/exit-flag'
+import { appConfig } from '../settings/config'
 import { ask, context, openWindow, running } from './test-page'
 import { register } from './window'
 
 const tray = vi.hoisted(() => ({ icon: null as object | null, canBeMade: true, balloons: [] }))
-vi.mock('../tray', () => ({
+vi.mock('../screen/tray', () => ({
   getTray: () => tray.icon,
   createTray: () => {
     tray.icon = tray.canBeMade ? {} : null

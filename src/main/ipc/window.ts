@@ -1,10 +1,10 @@
 import type { BrowserWindow } from 'electron'
 import type { WindowRequests } from '../../shared/bridge/requests'
 import { t } from '../../shared/messages'
-import { bringMainWindowForward } from '../bring-forward'
+import { writeHideOnStartup } from '../closing/exit-flag'
 import type { ShellContext } from '../context'
-import { writeHideOnStartup } from '../exit-flag'
-import { createTray, getTray, showBalloonTip } from '../tray'
+import { bringMainWindowForward } from '../screen/bring-forward'
+import { createTray, getTray, showBalloonTip } from '../screen/tray'
 import { handleRequests } from './handle'
 
 /** Answers the buttons of the page's title bar. */

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { appConfig } from '../config'
+import { appConfig } from '../settings/config'
 import { followScenes, watchByHand } from './test-watch'
 
 const MINUTE = 60_000

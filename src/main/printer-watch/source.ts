@@ -1,5 +1,5 @@
 import type { PrinterStatusSource } from '../../shared/records/app-config'
-import { appConfig } from '../config'
+import { appConfig } from '../settings/config'
 import type { PrinterWatch } from '.'
 
 /** A helper that was told to end is killed before that. */

@@ -9,7 +9,7 @@ import { changePrinter } from '../../../sim/printers'
 import type { PrintingFaults } from '../../../sim/printers/fresh'
 import { findProcesses } from '../../../sim/windows/processes.cjs'
 import { changeWindowsState, readWindowsState } from '../../../sim/windows/state'
-import { appConfig } from '../config'
+import { appConfig } from '../settings/config'
 import { followScenes } from './test-watch'
 
 vi.hoisted(() => vi.stubEnv('SIM_PACKAGED', '1'))

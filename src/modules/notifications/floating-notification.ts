@@ -1,5 +1,5 @@
 import { BrowserWindow, screen } from 'electron'
-import { ISOLATED, keepInPlace } from '../../main/keep-in-place'
+import { ISOLATED, keepInPlace } from '../../main/screen/keep-in-place'
 import { t } from '../../shared/messages'
 import { generateNotificationHTML, type NoticeKind } from './card-page'
 import { type NoticeData, orderNumberOf, printerOf } from './order-texts'

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { TestContents } from '../../main/test-contents'
+import { TestContents } from '../../main/screen/test-contents'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import { silence } from '../test-tools/silence'
 

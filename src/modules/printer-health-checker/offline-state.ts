@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { app } from 'electron'
-import { safeSendToRenderer } from '../../main/safe-send'
+import { safeSendToRenderer } from '../../main/screen/safe-send'
 import type { CloudId } from '../../shared/records/cloud'
 import type { PrinterOfflineState } from '../../shared/records/queue-replies'
 import { readJsonFile, writeStateFileSync } from '../state-file'

@@ -1,5 +1,5 @@
 import type { BrowserWindow } from 'electron'
-import { safeSendToRenderer } from '../../main/safe-send'
+import { safeSendToRenderer } from '../../main/screen/safe-send'
 import type { QueueData, RecordsData } from '../../shared/records/queue-data'
 
 const DEBOUNCE_MS = 150

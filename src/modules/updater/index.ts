@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { app, type BrowserWindow } from 'electron'
-import { getEffectiveVersion } from '../../main/version'
+import { getEffectiveVersion } from '../../main/settings/version'
 import { attachMethods } from '../../shared/attach-methods'
 import type { MainEvents } from '../../shared/bridge/events'
 import { type AppEnv, resolveAppEnv } from '../../shared/environment'

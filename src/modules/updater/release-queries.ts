@@ -1,4 +1,4 @@
-import { getEffectiveVersion } from '../../main/version'
+import { getEffectiveVersion } from '../../main/settings/version'
 import { isRecord } from '../../shared/checked-values'
 import { getDeployment } from '../../shared/deployment'
 import { resolveAppEnv } from '../../shared/environment'

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import { pipeline } from 'node:stream/promises'
-import { safeSendToRenderer } from '../../main/safe-send'
+import { safeSendToRenderer } from '../../main/screen/safe-send'
 import type { DownloadProgress, UpdateManifest } from '../../shared/records/update'
 import type { UpdateChecker as Checker } from '.'
 import { downloadFile } from './file-download'

@@ -1,4 +1,4 @@
-import { playPrinterAlert } from '../../../main/printer-alert'
+import { playPrinterAlert } from '../../../main/screen/printer-alert'
 import { t } from '../../../shared/message-lookup'
 import { isRecent } from '../../../shared/recent'
 import { LOG_ACTIONS } from '../../local-logger'

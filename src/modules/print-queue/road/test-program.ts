@@ -67,10 +67,10 @@ vi.mock('../../notifications/floating-notification', () => ({
     showNewOrderNotification() {}
   },
 }))
-vi.mock('../../../main/task-recovery', () => ({
+vi.mock('../../../main/closing/task-recovery', () => ({
   showTaskRecoveryDialog: () => running.askOperator(),
 }))
-vi.mock('../../../main/device-id', () => ({ getDeviceUniqueId: async () => 'device' }))
+vi.mock('../../../main/settings/device-id', () => ({ getDeviceUniqueId: async () => 'device' }))
 vi.mock('../../../queue-auto-start', () => ({ checkQueueAutoStartCondition: async () => true }))
 
 /** A PC whose clock stands until it is wound, with an empty disk. */
