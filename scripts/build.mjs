@@ -62,10 +62,21 @@ const targets = {
     sources: ['ui', 'src/shared', 'src/i18n', 'src/assets', 'src/preload', 'deployment.json'],
     build: async () => {
       const { build } = await import('vite')
-      const { NODE_ENV } = process.env
-      await build({ configFile: path.join(root, 'ui/vite.config.ts'), logLevel: 'warn' })
       // The page is built for production; what runs after it here is not in production.
+      const { NODE_ENV } = process.env
+      process.env.NODE_ENV = 'production'
+      await build({ configFile: path.join(root, 'ui/vite.config.ts'), logLevel: 'warn' })
       if (NODE_ENV === undefined) delete process.env.NODE_ENV
+      else process.env.NODE_ENV = NODE_ENV
+    },
+  },
+  screens: {
+    sources: ['ui/test-tools', 'src/preload', 'src/shared'],
+    build: async () => {
+      const { rolldown } = await import('rolldown')
+      const bundle = await rolldown({ input: path.join(root, 'ui/test-tools/in-page.ts') })
+      await bundle.write({ file: path.join(root, 'out/screens/in-page.js'), format: 'iife' })
+      await bundle.close()
     },
   },
   sim: {
@@ -94,6 +105,9 @@ const common = ['package-lock.json', 'scripts/build.mjs']
 
 /** The terminal and the world that it is tried in. */
 const PROGRAM = ['main', 'native', 'archive-restore', 'preload', 'ui', 'sim']
+
+/** What the tests need besides. */
+export const FOR_TESTS = [...PROGRAM, 'screens']
 
 /** Builds the named targets when a source is newer than the last build. */
 export async function build(names = PROGRAM, { force = false } = {}) {

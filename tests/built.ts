@@ -1,4 +1,4 @@
-import { build } from '../scripts/build.mjs'
+import { build, FOR_TESTS } from '../scripts/build.mjs'
 
 /** The tests start the built program: it must be the one in the sources. */
-export default () => build().then(() => {})
+export default () => build(FOR_TESTS).then(() => {})

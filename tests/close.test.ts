@@ -12,7 +12,7 @@ test('closing hides the window in the tray, from where it comes back and ends th
   const terminal = startTerminal()
   const page = await terminal.page(NAME)
   await page.evaluate(() => localStorage.setItem('access_token', 'secret'))
-  await page.getByRole('button', { name: '关闭' }).click()
+  await terminal.click(NAME, '关闭')
   await terminal.event('window-hide')
   await picture(await terminal.page('notification: 程序已最小化到系统托盘'), 'closed to the tray')
   await picture(await terminal.page('tray'), 'tray menu')
@@ -42,9 +42,9 @@ test('the evening shutdown is an orderly end, and the morning shows the window',
   const terminal = startTerminal()
   const { pc } = terminal
   writeData(pc, { 'exit-flag.json': { reason: 'crash' } })
-  const page = await terminal.page(NAME)
+  await terminal.page(NAME)
   await terminal.printed('[Watchdog] started')
-  await page.getByRole('button', { name: '关闭' }).click()
+  await terminal.click(NAME, '关闭')
   await terminal.event('window-hide')
   await terminal.power('shutdown')
   await terminal.ended
@@ -57,8 +57,8 @@ test('the evening shutdown is an orderly end, and the morning shows the window',
 test('without its icon there is no tray to hide in, and closing ends the program', async () => {
   const missingFiles = ['src/assets/icons/icon.ico', 'src/assets/icons/icon_256.png']
   const terminal = startTerminal({ faults: { missingFiles } })
-  const page = await terminal.page(NAME)
-  await page.getByRole('button', { name: '关闭' }).click()
+  await terminal.page(NAME)
+  await terminal.click(NAME, '关闭')
   await terminal.answer('关闭确认', '确定')
   expect(await terminal.exit).toBe(0)
 })
@@ -74,7 +74,7 @@ test('the program refuses to close while a task prints', async () => {
     },
   })
   await page.evaluate(() => window.appBridge?.updateAppConfig({ minimize_to_tray: false }))
-  await page.getByRole('button', { name: '关闭' }).click()
+  await terminal.click(NAME, '关闭')
   const box = await terminal.page('message box: 无法关闭')
   await box.getByText('A1007').waitFor()
   await picture(box, 'close refused')
@@ -88,7 +88,7 @@ test('the close password is asked until it is right, however the prompt was left
   await page.evaluate(() =>
     window.appBridge?.updateAppConfig({ minimize_to_tray: false, close_password: ' 8841' }),
   )
-  await page.getByRole('button', { name: '关闭' }).click()
+  await terminal.click(NAME, '关闭')
   await terminal.answer('关闭确认', '确定')
   const field = page.getByLabel('请输入关闭密码以退出程序')
   await field.fill('8841')
@@ -116,7 +116,7 @@ test('Windows commands that hang hold up neither the window nor the end', async 
   const page = await terminal.page(NAME)
   await terminal.printed('time-outs found')
   await page.evaluate(() => window.appBridge?.updateAppConfig({ minimize_to_tray: false }))
-  await page.getByRole('button', { name: '关闭' }).click()
+  await terminal.click(NAME, '关闭')
   await terminal.answer('关闭确认', '确定')
   await terminal.printed('[Cleanup] begins')
   await terminal.advance(5000)

@@ -75,7 +75,7 @@ test('a crashed page is rebuilt five times, the sixth ends the program', async (
   const terminal = startTerminal()
   for (let crash = 1; crash <= 6; crash++) {
     const page = await terminal.page(NAME)
-    await page.getByText('v1.5.6').waitFor()
+    await page.waitForURL(/#\/onboarding$/)
     if (crash === 2) await picture(page, 'page rebuilt')
     await terminal.crash(page)
     await terminal.event('page-gone')

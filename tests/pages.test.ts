@@ -24,7 +24,7 @@ afterAll(() => platform.close())
 test('nothing leads the operator’s page away, or to the developer tools', async () => {
   const terminal = startTerminal()
   const page = await terminal.page(NAME)
-  await page.getByText('v1.5.6').waitFor()
+  await page.waitForURL(/#\/onboarding$/)
   const address = page.url()
   const follow = (url: string) =>
     page.evaluate((url) => {

@@ -22,7 +22,7 @@ test('the watch helper follows the settings, and ends with the program even if i
   await set({ printer_status_source: 'go' })
   await expect.poll(helpers).toBe(1)
 
-  await page.getByRole('button', { name: '关闭' }).click()
+  await terminal.click('澜舟印坊', '关闭')
   await terminal.answer('关闭确认', '确定')
   expect(await terminal.exit).toBe(0)
   await expect.poll(helpers).toBe(0)

@@ -11,7 +11,7 @@ const NAME = '澜舟印坊'
 test('the first start shows the window, and a second start brings it forward', async () => {
   const terminal = startTerminal()
   const page = await terminal.page(NAME)
-  await page.getByText('v1.5.6').waitFor()
+  await page.waitForURL(/#\/onboarding$/)
   await picture(page, 'first start')
   expect(
     await page.evaluate(() => Object.keys(window).filter((name) => /bridge/i.test(name))),

@@ -6,7 +6,7 @@ import { afterAll, expect, test } from 'vitest'
 import { type Cloud, startCloud } from '../sim/cloud'
 import { deploymentFor, hostRulesFor } from '../sim/deployment'
 import { createPc, pcEnvironment, type ShopPc } from '../sim/pc'
-import { addCommandFault } from '../sim/windows/state'
+import { addCommandFault, changeWindowsState } from '../sim/windows/state'
 import type { AppBridge } from '../src/preload/app-bridge'
 import type {} from '../ui/env'
 import { startTerminal, type Terminal } from './program'
@@ -107,11 +107,14 @@ test('whatever breaks an update, the terminal runs and can be updated', async ()
   expect(readData(pc, 'exit-flag.json').reason).toBe('update')
   expect(readData(pc, 'of-this-shop.json')).toEqual({ kept: true })
 
+  // Held up, or the program that it starts could be the one that is killed.
+  addCommandFault(pc.windows, { command: 'installer', args: '/replace', hang: true })
   void operator.installs().catch(() => {}) // nobody is left to answer
   const commands = () => fs.readFileSync(path.join(pc.log, 'commands.jsonl'), 'utf8')
   const handedOver = commands().split('/replace').length
   await expect.poll(() => commands().split('/replace').length).toBeGreaterThan(handedOver)
   killProgram(pc)
+  changeWindowsState(pc.windows, 'faults', () => [])
   operator = await operatorAt(terminal)
   await expect.poll(() => operator.ask('checkForUpdate')).toMatchObject({ hasUpdate: false })
   expect(await operator.ask('getAppVersion')).toBe('1.6.0')

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import vue from '@vitejs/plugin-vue'
+import KitStyles from 'unplugin-element-plus/vite'
 import { defineConfig, type Plugin } from 'vite'
 import { contentSecurityPolicy } from '../src/shared/content-security-policy.ts'
 
@@ -32,7 +33,8 @@ export default defineConfig({
   root: import.meta.dirname,
   base: './',
   clearScreen: false,
-  plugins: [vue(), policyInPage()],
+  // Each part of the component kit brings its own styles, and only those in use.
+  plugins: [vue(), KitStyles({}), policyInPage()],
   build: {
     outDir: path.join(root, 'out/ui'),
     emptyOutDir: true,

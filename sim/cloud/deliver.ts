@@ -3,11 +3,11 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Reply } from './replies'
 
 /**
- * What goes wrong while an answer's body travels: it trickles in; the connection breaks in the middle;
- * the second half comes only when the address is well again; fewer or more bytes come than announced;
- * none are announced.
+ * What goes wrong while an answer's body travels: nothing of it arrives, though the work is done; it trickles
+ * in; the connection breaks in the middle; the second half comes only when the address is well again; fewer
+ * or more bytes come than announced; none are announced.
  */
-export type Transfer = 'slow' | 'cut' | 'stalled' | 'too-short' | 'too-long' | 'no-length'
+export type Transfer = 'lost' | 'slow' | 'cut' | 'stalled' | 'too-short' | 'too-long' | 'no-length'
 
 const PIECES = 20
 
@@ -27,6 +27,7 @@ export async function deliver(
   { status, type, body, headers }: Reply,
   { transfer, pace = 250, healed }: Way = {},
 ) {
+  if (transfer === 'lost') return void response.destroy()
   const bytes = typeof body === 'string' ? Buffer.from(body) : body
   const length = bytes.length + (announced[transfer ?? 'slow'] ?? 0)
   response.writeHead(status, {

@@ -36,7 +36,7 @@ async function main() {
   app.releaseSingleInstanceLock()
   const { title, body } = chooseNotice(path.join(dataFolder, 'local-config.json'))
   const message = body.replace('{dir}', () => `   ${resourcesPath}`)
-  await dialog.showMessageBox({ type: 'warning', title, message })
+  await dialog.showMessageBox({ type: 'warning', title, message, noLink: true })
 }
 
 /** Undefined when nothing is left to try. */

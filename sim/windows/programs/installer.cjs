@@ -1,10 +1,12 @@
 // Stands for the installer of a release, with the steps of pack/installer.nsh: "/update" hands over to a
 // copy, which replaces the program when it has ended, and starts the new one. Its faults stand in
 // faults.json under "installer". With `args` "/update": `exitCode` ends it at once, `hang` lets it do
-// nothing at all. With `args` "/replace" an `exitCode` lets the installation fail, the data still aside.
+// nothing at all. With `args` "/replace" an `exitCode` lets the installation fail, the data still aside,
+// and `hang` holds it up before its first step, until the fault is taken away.
 const { spawn } = require('node:child_process')
 const fs = require('node:fs')
 const path = require('node:path')
+const { setTimeout: pause } = require('node:timers/promises')
 const { takeFault } = require('../command.cjs')
 const { passedOn } = require('../lifetime.cjs')
 const { appendToLog, changeState, readState } = require('../pc-folder.cjs')
@@ -56,6 +58,7 @@ async function replace(folder) {
   log({ line })
   const version = /installer of version ([\w.-]+)\.\n/.exec(fs.readFileSync(file, 'latin1'))?.[1]
   if (!version) throw new Error('this file is no installer')
+  while (isHeldUp()) await pause(100)
   await endPrograms()
   moveData('', '.update-backup')
   const isFaulty = takeFault('installer', [line]) !== undefined
@@ -68,12 +71,17 @@ async function replace(folder) {
   start(path.join(folder, PROGRAM))
 }
 
+const isHeldUp = () =>
+  readState(windows, 'faults').some(
+    ({ command, args, hang }) => command === 'installer' && args === '/replace' && hang,
+  )
+
 /** Waits for the program to end by itself, and ends what still runs of it. */
 async function endPrograms() {
   const running = (names) =>
     names.flatMap((name) => findProcesses(readState(windows, 'processes'), name))
   for (let waited = 0; waited < PATIENCE_MS && running([PROGRAM]).length; waited += 100) {
-    await new Promise((resolve) => setTimeout(resolve, 100))
+    await pause(100)
   }
   for (const { pid } of running(INSTALLED)) process.kill(pid, 'SIGKILL')
 }

@@ -1,0 +1,128 @@
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { type Browser, chromium, type Page, type Route } from 'playwright-core'
+import { type Cloud, startCloud } from '../../sim/cloud'
+import { findChromium } from '../../sim/desktop/find-chromium.cjs'
+import { PATIENCE_MS } from '../../sim/patience'
+import type { BridgeRequests } from '../../src/shared/bridge/requests'
+import type { AppConfig } from '../../src/shared/records/app-config'
+import type { Instead } from '../../ui/test-tools/fake-main-process'
+import type {} from '../../ui/test-tools/in-page'
+
+export const LANGUAGES = ['zh-CN', 'zh-HK', 'en-US', 'ja-JP', 'ko-KR'] as const
+/** The usual window, and all that a full HD screen has left at 150 %. */
+export const SIZES = [
+  { width: 1200, height: 800 },
+  { width: 1280, height: 670 },
+] as const
+
+export interface Look {
+  language: (typeof LANGUAGES)[number]
+  isDark: boolean
+  size: (typeof SIZES)[number]
+}
+
+export interface Setting {
+  /** the page's address, as "/login" */
+  at: string
+  /** the account that is logged in; nobody without it */
+  as?: string
+  /** what the browser's storage holds besides */
+  storage?: Record<string, string>
+  /** how requests of the main process go; without it a terminal that was set up long ago, with nothing to do */
+  main?: { [Channel in keyof BridgeRequests]?: Instead<Channel> }
+  config?: Partial<AppConfig>
+  /** prepares the cloud, in which the terminal belongs to a store from its first question on */
+  cloud?: (cloud: Cloud) => void
+  /** the page's clock can be wound on with `page.clock`; a text is the time of the day at which it begins */
+  clock?: string | true
+}
+
+export interface Stage {
+  page: Page
+  cloud: Cloud
+  close(): Promise<void>
+}
+
+let browser: Promise<Browser> | undefined
+/** One browser for the tests of a file. */
+const theBrowser = () => {
+  browser ??= chromium.launch({
+    executablePath: findChromium(),
+    args: ['--allow-file-access-from-files', '--font-render-hinting=none'],
+  })
+  return browser
+}
+export async function closeStudio() {
+  await (await browser)?.close()
+  browser = undefined
+}
+
+const usualLook: Look = { language: 'zh-CN', isDark: false, size: SIZES[0] }
+const FAKES = path.join('out/screens', 'in-page.js')
+const PAGE = pathToFileURL(path.resolve('out/ui/index.html')).href
+
+/** Opens a page of the built program with a made-up main process and a simulated cloud of its own. */
+export async function openScreen(setting: Setting, look: Look = usualLook): Promise<Stage> {
+  const cloud = await startCloud()
+  const storage = { ...setting.storage }
+  if (setting.as) {
+    storage.access_token = `token of ${setting.as}`
+    cloud.store.sessions.push({ token: storage.access_token, username: setting.as })
+  }
+  setting.cloud?.(cloud)
+  const context = await (await theBrowser()).newContext({
+    viewport: look.size,
+    reducedMotion: 'reduce',
+    timezoneId: 'Asia/Shanghai',
+  })
+  context.setDefaultTimeout(PATIENCE_MS)
+  await context.route(/^https?:/, (route) => toCloud(route, cloud))
+  await context.addInitScript({ path: FAKES })
+  await context.addInitScript(
+    ({ config, instead, storage }) => {
+      if (sessionStorage.getItem('is set up')) return // the page is loaded again
+      sessionStorage.setItem('is set up', 'yes')
+      for (const [key, text] of Object.entries(storage)) localStorage.setItem(key, text)
+      const main = window.fakeMain
+      void main.bridge.updateAppConfig(config)
+      main.asked.length = 0
+      for (const [channel, how] of Object.entries(instead)) {
+        main.instead(channel as 'get-app-version', how as { never: true })
+      }
+    },
+    {
+      config: { language: look.language, is_dark: look.isDark, ...setting.config },
+      instead: setting.main ?? {},
+      storage,
+    },
+  )
+  const page = await context.newPage()
+  if (setting.clock) {
+    const time = setting.clock === true ? '10:00' : setting.clock
+    await page.clock.install({ time: new Date(`2027-03-01T${time}:00+08:00`) })
+  }
+  await page.goto(`${PAGE}#${setting.at}`)
+  // What covers the page while it comes up; it hides nothing from a test that asks what is there.
+  await page.locator('header').first().waitFor()
+  await page.locator('.mask').waitFor({ state: 'detached' })
+  return {
+    page,
+    cloud,
+    async close() {
+      await context.close()
+      await cloud.stop()
+    },
+  }
+}
+
+/** The page is built for fixed addresses; all of them lead to this page's own cloud. */
+async function toCloud(route: Route, cloud: Cloud) {
+  const { pathname, search } = new URL(route.request().url())
+  try {
+    const response = await route.fetch({ url: cloud.url + pathname + search, timeout: 0 })
+    await route.fulfill({ response })
+  } catch {
+    await route.abort('connectionreset').catch(() => {}) // the page may have gone meanwhile
+  }
+}

@@ -1,0 +1,89 @@
+import type { ApiEnvelope } from '../../src/shared/records/cloud'
+import { keptText } from '../browser-storage'
+import { t } from '../i18n'
+import { API_CONFIG } from './config'
+import { endLoginOf } from './forced-logout'
+import { RequestError } from './request-error'
+
+const { BASE_URL, DEV_API_PREFIX, HEADERS, TIMEOUT, AUTH } = API_CONFIG
+
+export interface RequestOptions {
+  method?: string
+  body?: string
+  headers?: Record<string, string>
+}
+
+type Body = Record<string, unknown> & ApiEnvelope<unknown>
+
+/** One request of the business API: its whole reply, or a `RequestError`. */
+export async function apiRequest<Data = unknown>(
+  path: string,
+  options: RequestOptions = {},
+): Promise<ApiEnvelope<Data>> {
+  const token = keptText(AUTH.TOKEN_KEY)
+  const timer = new AbortController()
+  try {
+    const response = await limited(
+      timer,
+      fetch(addressOf(path), {
+        ...options,
+        headers: {
+          ...HEADERS,
+          ...(token && { [AUTH.TOKEN_HEADER]: AUTH.TOKEN_PREFIX + token }),
+          ...options.headers,
+        },
+        signal: timer.signal,
+      }),
+    )
+    // A reply can fall silent in its middle, too.
+    const text = await limited(timer, response.text())
+    const refusal = response.ok ? refusedBody(text) : errorReply(text, response.status)
+    if (!refusal) return JSON.parse(text) as ApiEnvelope<Data>
+    if (refusal.isLoggedOut) endLoginOf(token, path)
+    throw new RequestError(refusal.message, response.status, refusal.body)
+  } catch (error) {
+    if (error instanceof RequestError) throw error
+    console.error(`[API] ${path}:`, error)
+    throw new RequestError(
+      t(error instanceof Error ? 'common.networkError' : 'common.unknownError'),
+    )
+  }
+}
+
+/** Without a body the request carries none. */
+export const apiPost = <Data = unknown>(path: string, body?: object) =>
+  apiRequest<Data>(path, { method: 'POST', ...(body && { body: JSON.stringify(body) }) })
+
+const addressOf = (path: string) =>
+  path.startsWith('http') ? path : (BASE_URL || DEV_API_PREFIX) + path
+
+async function limited<Result>(timer: AbortController, work: Promise<Result>) {
+  const late = setTimeout(() => timer.abort(new Error('no answer in time')), TIMEOUT)
+  try {
+    return await work
+  } finally {
+    clearTimeout(late)
+  }
+}
+
+function errorReply(text: string, status: number) {
+  const body = parsed(text)
+  const message = body.message || body.error || `HTTP ${status}`
+  return { body, message: String(message), isLoggedOut: status === 401 }
+}
+
+/** A code that is missing or empty says nothing, and only the number 200 says yes. */
+function refusedBody(text: string) {
+  const body = (JSON.parse(text) ?? {}) as Body
+  if (body.success !== false && (!body.code || body.code === 200)) return undefined
+  const message = body.message || body.msg || t('common.requestFailed')
+  return { body, message: String(message), isLoggedOut: String(body.code) === '401' }
+}
+
+function parsed(text: string): Body {
+  try {
+    return (JSON.parse(text) ?? {}) as Body
+  } catch {
+    return {}
+  }
+}

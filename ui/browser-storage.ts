@@ -1,0 +1,73 @@
+import type { CloudId, TerminalInfo } from '../src/shared/records/cloud'
+import type { AppSettings } from './stores/settings'
+
+/** The merchant's company that the wizard found for this terminal. */
+export interface OnboardingTenantInfo {
+  tenant_id: CloudId
+  tenant_name: string
+  role?: string
+  stores?: { store_id: number; store_name: string }[]
+  phone: string
+}
+
+/** The store that the wizard chose, and the account that signs this terminal in. */
+export interface OnboardingStoreInfo {
+  store_id: number | null
+  store_name: string
+  username: string
+}
+
+/** What the page keeps until the program is quit, which empties the browser's storage. */
+interface KeptRecords {
+  app_settings: AppSettings
+  /** the ids as their writer had them: text or numbers */
+  terminalInfo: { [Id in keyof TerminalInfo]: CloudId }
+  onboarding_tenant_info: OnboardingTenantInfo
+  onboarding_store_info: OnboardingStoreInfo
+}
+
+type KeptText =
+  | 'access_token'
+  | 'remembered_username'
+  | 'remembered_phone'
+  /** "true" or "false": what the main process speaks by; no screen reads it */
+  | 'printer_voice_enabled'
+  | 'device_unique_id'
+  | 'store_status_last_notify_time'
+  /** the address, as "#/settings", that a login leads to */
+  | 'redirect_after_login'
+  /** where an older version kept the mark of a reinstalled terminal */
+  | 'pending_reinstall_bind'
+
+/** Empty when nothing is kept. */
+export const keptText = (key: KeptText) => localStorage.getItem(key) ?? ''
+
+/** A damaged record counts as absent. */
+export function keptRecord<Key extends keyof KeptRecords>(
+  key: Key,
+  onDamage?: (error: unknown) => void,
+): Partial<KeptRecords[Key]> | undefined {
+  const text = localStorage.getItem(key)
+  if (text === null) return undefined
+  try {
+    const value: unknown = JSON.parse(text)
+    if (typeof value === 'object' && value !== null) return value
+    throw new Error(`${key} is no record`)
+  } catch (error) {
+    onDamage?.(error)
+    return undefined
+  }
+}
+
+export const keepText = (key: KeptText, text: string) => localStorage.setItem(key, text)
+
+export const keepRecord = <Key extends keyof KeptRecords>(key: Key, record: KeptRecords[Key]) =>
+  localStorage.setItem(key, JSON.stringify(record))
+
+export function forget(...keys: (KeptText | keyof KeptRecords)[]) {
+  for (const key of keys) localStorage.removeItem(key)
+}
+
+/** Whether the wizard has recorded a company. */
+export const hasValidOnboardingTenant = () =>
+  Number(keptRecord('onboarding_tenant_info')?.tenant_id) > 0

@@ -1,0 +1,58 @@
+import { ElMessage, ElMessageBox, type MessageType } from 'element-plus'
+import { i18n } from './i18n'
+
+/** Below the title bar, which swallows clicks. */
+const BELOW_TITLE_BAR = 56
+
+const show = (type: MessageType) => (message: string) => {
+  ElMessage({ type, message, offset: BELOW_TITLE_BAR, grouping: true })
+}
+
+/** Short news that leaves by itself: never for something that must be acted on. */
+export const toast = {
+  info: show('info'),
+  success: show('success'),
+  warning: show('warning'),
+  error: show('error'),
+  closeAll: () => ElMessage.closeAll(),
+}
+
+/** A failure's own text, which the cloud client has made readable, else the given one. */
+export const reasonOf = (error: unknown, otherwise: string) =>
+  (error instanceof Error && error.message) || otherwise
+
+interface Question {
+  title: string
+  text: string
+  yes?: string
+  no?: string
+  type?: 'info' | 'success' | 'warning' | 'error'
+  /** what it does cannot be taken back */
+  isDangerous?: boolean
+}
+
+// A second click of an impatient pair lands beside the box and must not answer it.
+const common = { closeOnClickModal: false, autofocus: true }
+
+/** Asks before something is done. Closing the box means no. */
+export async function confirmed({ title, text, yes, no, type, isDangerous }: Question) {
+  const { t } = i18n.global
+  try {
+    await ElMessageBox.confirm(text, title, {
+      ...common,
+      type,
+      confirmButtonText: yes ?? t('common.confirm'),
+      cancelButtonText: no ?? t('common.cancel'),
+      confirmButtonClass: isDangerous ? 'dangerous' : '',
+    })
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Tells something that must have been read. Completes when the box is gone, however it was closed. */
+export async function notice({ title, text, yes, type }: Omit<Question, 'no' | 'isDangerous'>) {
+  const confirmButtonText = yes ?? i18n.global.t('common.confirm')
+  await ElMessageBox.alert(text, title, { ...common, type, confirmButtonText }).catch(() => {})
+}

@@ -1,0 +1,81 @@
+import { onUnmounted, ref } from 'vue'
+import { newestOnly } from '../actions'
+import { getFileConfig } from '../api/terminal'
+import { askDeviceId, bridge } from '../bridge'
+
+/** The store that this terminal belongs to. */
+export interface BindingInfo {
+  store_name: string
+  company_name: string
+}
+
+/** Knows the terminal's store, and tells the main process when it changes. */
+export function useDeviceBinding() {
+  const deviceBindingInfo = ref<BindingInfo | null>(null)
+  const ask = newestOnly()
+
+  function clearBindingInfo() {
+    ask()
+    deviceBindingInfo.value = null
+  }
+
+  async function fetchBindingInfo() {
+    const isNewest = ask()
+    const device = await askDeviceId()
+    const { data } = device ? await getFileConfig(device) : {}
+    if (!isNewest()) return
+    const { store_name = '', company_name = '', store_id, terminal_id } = data ?? {}
+    deviceBindingInfo.value = store_name || company_name ? { store_name, company_name } : null
+    if (!store_id || !terminal_id) return console.log('[Layout] this terminal is not registered')
+    // It looks after this store's printers, also after the terminal has moved.
+    await bridge.setStoreId(String(store_id))
+    await bridge.setTerminalId(String(terminal_id))
+  }
+
+  async function reloadDeviceBindingInfo() {
+    try {
+      await fetchBindingInfo()
+    } catch (error) {
+      console.warn('[Layout] the store of this terminal cannot be read:', error)
+    }
+  }
+
+  async function onBindingUpdated() {
+    try {
+      await fetchBindingInfo()
+    } catch (error) {
+      clearBindingInfo()
+      console.warn('[Layout] the new store of this terminal cannot be read:', error)
+    }
+  }
+  const registerBindingUpdateListener = () =>
+    window.addEventListener('device-binding-updated', onBindingUpdated)
+  onUnmounted(() => window.removeEventListener('device-binding-updated', onBindingUpdated))
+
+  return {
+    deviceBindingInfo,
+    clearBindingInfo,
+    fetchBindingInfo,
+    reloadDeviceBindingInfo,
+    checkHasReinstallChoice,
+    registerBindingUpdateListener,
+  }
+}
+
+/** Whether the program was installed anew on a PC that the cloud still counts as a store's terminal. */
+async function checkHasReinstallChoice(): Promise<boolean> {
+  try {
+    if (await bridge.getColdUpdateMarker()) {
+      await bridge.clearColdUpdateMarker()
+      return false
+    }
+    if (!(await bridge.getReinstallMarker())) return false
+    const device = await askDeviceId()
+    if (!device) return false
+    const { data } = await getFileConfig(device)
+    return Number(data?.tenant_id) > 0 && Number(data?.store_id) > 0
+  } catch (error) {
+    console.warn('[Layout] whether to ask about a reinstallation cannot be told:', error)
+    return false
+  }
+}
