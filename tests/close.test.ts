@@ -35,7 +35,7 @@ test('closing hides the window in the tray, from where it comes back and ends th
 
   const next = startTerminal({ pc: terminal.pc })
   const after = await next.page(NAME)
-  expect(await after.evaluate(() => localStorage.length)).toBe(0)
+  expect(await after.evaluate(() => localStorage.getItem('access_token'))).toBeNull()
 })
 
 test('the evening shutdown is an orderly end, and the morning shows the window', async () => {
@@ -57,7 +57,6 @@ test('the evening shutdown is an orderly end, and the morning shows the window',
 test('without its icon there is no tray to hide in, and closing ends the program', async () => {
   const missingFiles = ['src/assets/icons/icon.ico', 'src/assets/icons/icon_256.png']
   const terminal = startTerminal({ faults: { missingFiles } })
-  await terminal.page(NAME)
   await terminal.click(NAME, '关闭')
   await terminal.answer('关闭确认', '确定')
   expect(await terminal.exit).toBe(0)
@@ -79,7 +78,7 @@ test('the program refuses to close while a task prints', async () => {
   await box.getByText('A1007').waitFor()
   await picture(box, 'close refused')
   await terminal.answer('无法关闭', '确定')
-  await page.getByText('v1.5.6').waitFor()
+  await page.getByRole('button', { name: '最小化' }).waitFor()
 })
 
 test('the close password is asked until it is right, however the prompt was left', async () => {

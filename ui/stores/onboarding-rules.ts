@@ -1,0 +1,24 @@
+import type { MessageKey } from '../../src/i18n/catalogue-keys'
+
+interface StepRule {
+  canSkip: boolean
+  /** skipping it ends the wizard */
+  skipToEnd: boolean
+  skipWarning?: MessageKey
+}
+
+const fixed: StepRule = { canSkip: false, skipToEnd: false }
+
+/** Start, company, store, this terminal, first printer, end. */
+export const ONBOARDING_STEP_RULES: StepRule[] = [
+  fixed,
+  fixed,
+  { canSkip: true, skipToEnd: true, skipWarning: 'onboarding.skipStoreBindWarning' },
+  fixed,
+  { canSkip: true, skipToEnd: true, skipWarning: 'onboarding.skipPrinterConfigWarning' },
+  fixed,
+]
+export const LAST_STEP = 5
+export const PRINTER_STEP = 4
+
+export const ruleOf = (step: number): StepRule => ONBOARDING_STEP_RULES[step] ?? fixed
