@@ -1,9 +1,13 @@
 import { launchTerminal } from '../sim/desktop/launch'
 import { createPc, removePc } from '../sim/pc'
+import { benchBoard } from './board.bench'
+import { benchOrderRoad } from './order-road.bench'
 import { benchStart } from './start.bench'
 
 async function main() {
-  for (const line of await benchStart()) console.log(line)
+  for (const bench of [benchStart, benchBoard, benchOrderRoad]) {
+    for (const line of await bench()) console.log(line)
+  }
   const pc = createPc()
   const { process: inside } = launchTerminal(pc, {
     entry: 'out/bench/inside.cjs',

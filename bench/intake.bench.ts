@@ -1,12 +1,17 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
+import { serialize } from 'node:v8'
+import type { BrowserWindow } from 'electron'
 import { getUnifiedQueueManager } from '../src/modules/unified-queue-manager'
+import type { ArchiveEntry } from '../src/shared/records/queue-data'
 import { TerminalSocketClient } from '../src/terminal-socket-client'
-import { longestBlock, ms, timed } from './store.bench'
+import { longestBlock, ms, sampleTasks, timed } from './store.bench'
 
 const DEVICE = 'b'.repeat(64)
 const KNOWN = 21
 const MISSED = 300
+/** A shop that has printed for a while. */
+const RECORDS = 1000
 
 /** From the order server's frames to tasks on disk. The cloud runs in a process of its own. */
 export async function benchIntake(): Promise<string[]> {
@@ -52,9 +57,12 @@ async function takeOrders(client: TerminalSocketClient, count: number): Promise<
   return frames
 }
 
-/** Windows on the desktop are not what is measured here. */
+/** Its page gets all events; windows on the desktop are not what is measured here. */
 function createClient() {
-  const client = new TerminalSocketClient()
+  const alive = { isDestroyed: () => false }
+  const webContents = { ...alive, send: (_: string, data: unknown) => serialize(data) }
+  const mainWindow = { ...alive, webContents } as unknown as BrowserWindow
+  const client = new TerminalSocketClient({ mainWindow })
   Object.assign(client, { floatingNotification: null, isAppStartingUp: false })
   client.setDeviceUniqueId(DEVICE)
   return client
@@ -73,6 +81,8 @@ async function benchKnownFiles() {
 }
 
 async function benchMissed() {
+  const records = sampleTasks(RECORDS, 'old') as ArchiveEntry[]
+  await getUnifiedQueueManager().writeRecordsData({ success: records })
   const client = createClient()
   let time = 0
   const block = await longestBlock(async () => {

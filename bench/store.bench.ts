@@ -31,7 +31,7 @@ function sampleTask(id: string): PrintTask {
   return { id, order_id: id, order_sn: `SN${id}`, target_printer: 'Front', printer_type: 1, items }
 }
 
-const sampleTasks = (count: number, prefix: string) =>
+export const sampleTasks = (count: number, prefix: string) =>
   Array.from({ length: count }, (_, index) => sampleTask(`${prefix}${index}`))
 
 export async function timed(work: () => unknown) {

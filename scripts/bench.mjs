@@ -5,7 +5,7 @@ import { setUp } from './setup.mjs'
 setUp()
 const { build, root } = await import('./build.mjs')
 await build()
-await build(['bench'])
+await build(['bench', 'screens'])
 process.exitCode = spawnSync(process.execPath, ['out/bench/index.cjs'], {
   cwd: root,
   stdio: 'inherit',

@@ -19,9 +19,12 @@ export function deploymentFor(cloud: string) {
  * browser finds those hosts at its own cloud.
  */
 export function hostRulesFor(cloud: string): string {
-  const { environments, releasePlatform } = JSON.parse(fs.readFileSync('deployment.json', 'utf8'))
-  const { api, storeApi, storeSite } = environments.prod
-  return [api, storeApi, storeSite, releasePlatform]
-    .map((address) => `MAP ${new URL(address).hostname}:80 ${new URL(cloud).host}`)
+  const deployment = JSON.parse(fs.readFileSync('deployment.json', 'utf8'))
+  const { api, storeApi, storeSite } = deployment.environments.prod
+  const hosts = [api, storeApi, storeSite, deployment.releasePlatform].map(
+    (address) => new URL(address).hostname,
+  )
+  return [...hosts, ...deployment.storeOpeningHosts]
+    .map((host) => `MAP ${host}:80 ${new URL(cloud).host}`)
     .join(',')
 }

@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import { app, BrowserWindow, dialog, Menu, type WebContents } from 'electron'
+import { app, BrowserWindow, dialog, Menu, screen, type WebContents } from 'electron'
 import { handleCloseLogic } from './main/closing/close-flow'
 import {
   flags,
@@ -9,13 +9,16 @@ import {
 } from './main/closing/exit-flag'
 import { watchSessionEnd } from './main/closing/session-end'
 import { getResourcePath } from './main/resource-path'
+import { fitToScreen, sizeOn } from './main/screen/fit-to-screen'
 import { ISOLATED, keepInPlace } from './main/screen/keep-in-place'
 import { isAddressOfFile, isSameOrigin } from './main/screen/own-address'
 import { createTray, getTray } from './main/screen/tray'
 import { openWebAddress } from './main/screen/web-address'
+import { appConfig } from './main/settings/config'
 import { shellState } from './shell-state'
 
-const SIZE = { width: 1200, height: 800 }
+/** `--ground` of the page's theme: seen until the page knows how it looks. */
+const GROUND = { light: '#f1efea', dark: '#171512' }
 const DEV_SERVER = process.env.PAGE_SERVER ?? 'http://localhost:5173'
 const LOAD_ABORTED = -3
 
@@ -43,13 +46,15 @@ export function createWindow() {
   shellState.windowExpected = false
   // The platform's own menu opens the developer tools, and its "Exit" asks no question.
   Menu.setApplicationMenu(null)
+  const size = sizeOn(screen.getPrimaryDisplay())
   const window = new BrowserWindow({
-    ...SIZE,
-    minWidth: SIZE.width,
-    minHeight: SIZE.height,
+    ...size,
+    minWidth: size.width,
+    minHeight: size.height,
     title: '澜舟印坊',
     icon: getResourcePath('icon.ico'),
     frame: false,
+    backgroundColor: appConfig.is_dark ? GROUND.dark : GROUND.light,
     show: false,
     webPreferences: {
       ...ISOLATED,
@@ -61,6 +66,7 @@ export function createWindow() {
   shellState.mainWindow = window
   shellState.windowPlaced = false
 
+  fitToScreen(window)
   loadPage(window)
   window.once('ready-to-show', () => showFirst(window))
   window.on('show', removeHideOnStartup)

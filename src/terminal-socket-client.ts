@@ -66,6 +66,8 @@ export class TerminalSocketClient {
   /** until the first answer about missed messages has come */
   isAppStartingUp = true
   _queueUpdateTimerId: NodeJS.Timeout | null = null
+  /** the printers are woken in the next turn */
+  _isWaking = false
   /** ids, numbers and groups of the orders that are queued or were announced */
   readonly notifiedOrdersCache = new Set<string>()
   readonly queueStore = new QueueStore({

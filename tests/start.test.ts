@@ -118,6 +118,12 @@ test('the page speaks the configured language and follows the theme', async () =
   const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'))
   await expect.poll(isDark).toBe(true)
   await picture(page, 'English and dark')
+  // What is seen before the page knows how it looks is the page's own ground.
+  const ground = await page.evaluate(() => getComputedStyle(document.body).backgroundColor)
+  const created = await terminal.event('window-created')
+  expect(ground).toBe(
+    `rgb(${[...Buffer.from(String(created.backgroundColor).slice(1), 'hex')].join(', ')})`,
+  )
   await page.evaluate(() => window.appBridge?.updateAppConfig({ is_dark: false }))
   await expect.poll(isDark).toBe(false)
 })

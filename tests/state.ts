@@ -21,6 +21,14 @@ export function readData(pc: ShopPc, name: string): any {
   return JSON.parse(fs.readFileSync(path.join(dataFolder(pc), name), 'utf8'))
 }
 
+/** The files below a folder that hold a text: a secret must be in none. */
+export const filesWith = (folder: string, text: string) =>
+  fs
+    .readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => path.join(parentPath, name))
+    .filter((file) => fs.readFileSync(file).includes(text))
+
 interface LogLine {
   ts: string
   action: string

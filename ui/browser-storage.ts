@@ -33,6 +33,8 @@ type KeptText =
   /** "true" or "false": what the main process speaks by; no screen reads it */
   | 'printer_voice_enabled'
   | 'device_unique_id'
+  /** "dark" or "light": as the page that frames this one has it */
+  | 'theme'
   | 'store_status_last_notify_time'
   /** the address, as "#/settings", that a login leads to */
   | 'redirect_after_login'

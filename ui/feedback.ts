@@ -4,9 +4,12 @@ import { i18n } from './i18n'
 /** Below the title bar, which swallows clicks. */
 const BELOW_TITLE_BAR = 56
 
-const show = (type: MessageType) => (message: string) => {
-  ElMessage({ type, message, offset: BELOW_TITLE_BAR, grouping: true })
-}
+/** Stays for three seconds, unless another time is given. */
+const show =
+  (type: MessageType) =>
+  (message: string, duration = 3000) => {
+    ElMessage({ type, message, duration, offset: BELOW_TITLE_BAR, grouping: true })
+  }
 
 /** Short news that leaves by itself: never for something that must be acted on. */
 export const toast = {

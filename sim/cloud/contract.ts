@@ -1,5 +1,5 @@
 import type { Fault } from './faults'
-import type { OrderAction } from './link/notices'
+import type { Hours, OrderAction } from './link/notices'
 import type { FrameEntry } from './link/order-server'
 import type { SampleOrder } from './orders/samples'
 import type { ReleaseOffer } from './releases'
@@ -48,6 +48,8 @@ export interface Cloud {
   changeOrder(orderId: number | string, action: OrderAction, reason?: string): void
   /** opens or closes a terminal's shop for orders; the terminal is told */
   openShop(device: string, isOpen: boolean, reason?: string): void
+  /** sets when a terminal's shop takes orders; the terminal is told */
+  setHours(device: string, hours: Hours, reason?: string): void
   /** the last question before the link is closed, as it is when no answer comes in time */
   checkHeartbeat(device: string, patience?: number): Promise<boolean>
   /** breaks the link of one terminal, or of all; with a close code it says farewell */

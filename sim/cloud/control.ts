@@ -1,6 +1,7 @@
 import type { Cloud } from './contract'
 import type { Fault } from './faults'
-import type { OrderAction } from './link/notices'
+import { oneOf, record, text } from './forms'
+import type { Hours, OrderAction } from './link/notices'
 import { operatorPage } from './operator/page'
 import { dataOf } from './orders/kept-orders'
 import type { SampleOrder } from './orders/samples'
@@ -8,6 +9,7 @@ import type { ReleaseOffer } from './releases'
 import { html, json, type Reply } from './replies'
 import { typedFields } from './request-body'
 import type { Frame } from './shop'
+import { unbind } from './terminals'
 import type { RequestEntry } from './web-server'
 
 type Input = Record<string, unknown>
@@ -21,6 +23,8 @@ const controls: Record<string, (cloud: Cloud, input: Input) => unknown> = {
     linked: cloud.linked,
     terminals: cloud.store.terminals,
     accounts: cloud.store.accounts.map(({ username, password }) => ({ username, password })),
+    sms: cloud.store.sms_codes.slice(-5),
+    phones: cloud.store.phones.map(({ phone, who }) => ({ phone, who })),
     faults: Object.fromEntries(cloud.faults),
     printers: [...cloud.store.printers, ...cloud.store.photo_printers].map(({ name }) => name),
     release: cloud.store.release,
@@ -57,6 +61,30 @@ const controls: Record<string, (cloud: Cloud, input: Input) => unknown> = {
     const told = devices(cloud, device)
     for (const one of told) cloud.openShop(one, is_open === true, reason as string | undefined)
     return { devices: told }
+  },
+
+  'POST /_control/hours': (cloud, { device, mode = 2, start = '09:00', end = '18:00', reason }) => {
+    const wrong = record({ mode: oneOf(1, 2, 3), start: text, end: text })({ mode, start, end })
+    if (wrong) throw new Error(wrong)
+    const hours = { business_hours_mode: mode, business_hours: { start, end } } as Hours
+    const told = devices(cloud, device)
+    for (const one of told) cloud.setHours(one, hours, reason as string | undefined)
+    return { devices: told }
+  },
+
+  /** so that the next start is a first one */
+  'POST /_control/release-terminal': ({ store, linked }, { device }) => {
+    const known = store.terminals.map(({ device_unique_id }) => device_unique_id)
+    const released = device === undefined ? [...new Set([...known, ...linked])] : [String(device)]
+    for (const one of released) unbind(store, one)
+    return { released }
+  },
+
+  'POST /_control/opening': ({ store }, { takes, password }) => {
+    const rules = store.opening_rules
+    if (takes !== undefined) rules.takes = Number(takes)
+    if (password !== undefined) rules.password = String(password)
+    return rules
   },
 
   'POST /_control/push': (cloud, { device, frame }) => {

@@ -3,7 +3,7 @@ import { control } from './control'
 import { exchange } from './exchange'
 import { type Fault, Faults } from './faults'
 import { Happenings } from './happenings'
-import { actOnOrder, type OrderAction, openShop } from './link/notices'
+import { actOnOrder, type OrderAction, setHours } from './link/notices'
 import { type FrameEntry, OrderServer } from './link/order-server'
 import { writeLog } from './log'
 import { orderFrames } from './orders/order-frames'
@@ -91,7 +91,9 @@ export async function startCloud(options: CloudOptions = {}): Promise<Cloud> {
       const { device, frames } = actOnOrder(shop(), orderId, action, reason)
       for (const frame of frames) orderServer.push(device, frame)
     },
-    openShop: (device, ...change) => orderServer.push(device, openShop(shop(), device, ...change)),
+    openShop: (device, isOpen, reason) =>
+      cloud.setHours(device, { business_hours_mode: isOpen ? 1 : 3 }, reason),
+    setHours: (device, ...change) => orderServer.push(device, setHours(shop(), device, ...change)),
     checkHeartbeat: (device, patience = 10_000) => orderServer.checkHeartbeat(device, patience),
     cutLink: (...how) => orderServer.cut(...how),
     offerRelease(offer = {}) {

@@ -16,7 +16,7 @@ export function storeInfo(shop: Shop, storeId: number) {
 /** The account as the terminal's screens show it. */
 export function profileOf(shop: Shop, { password: _, ...account }: Account) {
   const { tenant_id, store_name, company_name } = storeInfo(shop, account.store_id)
-  return { ...account, tenant_id, store_name, company_name, is_init: 0 }
+  return { is_init: 0, ...account, tenant_id, store_name, company_name }
 }
 
 export const nextId = (used: number[], first: number) => Math.max(first - 1, ...used) + 1

@@ -1,8 +1,12 @@
+import { type MerchantSide, merchantSide } from './merchants/merchant-side'
+import { people } from './people'
 import { activePrinters } from './printers'
+import type { PushLogEntry } from './push-log'
 import { pastReleases } from './releases'
+import type { Captcha, SmsCode } from './sms-codes'
 
 /** What the cloud knows. All of it is one readable JSON file, or only in memory. */
-export interface Shop {
+export interface Shop extends MerchantSide {
   merchants: { tenant_id: number; company_name: string }[]
   stores: Store[]
   /** who may log in at a terminal */
@@ -10,8 +14,12 @@ export interface Shop {
   /** the store that a device joins when the cloud meets it first; null leaves new devices unbound */
   new_devices_join_store: number | null
   terminals: Terminal[]
+  /** devices taken from their store; they join none by themselves */
+  unbound_devices: string[]
   printers: DocumentPrinter[]
   photo_printers: PhotoPrinter[]
+  /** the sizes that a photo printer can have: a list, a list with labels, or labels by size */
+  photo_sizes: number[] | { value: number; label: string }[] | Record<string, string>
   /** the manifest offered to every terminal that runs another version of its channel */
   release: Manifest | null
   /** what the release history tells, newest first */
@@ -19,8 +27,16 @@ export interface Shop {
   /** what each installer package does when it is run; {version} stands for its version */
   installer: string
   orders: Order[]
+  /** what the order server had for the terminals, newest first */
+  pushes: PushLogEntry[]
+  /** who has proved to hold a phone and may set a new password */
+  phone_tokens: { token: string; phone: string }[]
   /** tokens given out; one without an account belongs to a device only */
   sessions: { token: string; username: string | null }[]
+  /** captchas that have not served for a code yet */
+  captchas: Captcha[]
+  /** codes sent by SMS, newest last */
+  sms_codes: SmsCode[]
 }
 
 export interface Store {
@@ -39,6 +55,8 @@ export interface Account {
   mobile: string
   store_id: number
   roles: string[]
+  /** 1 while the account has the name that the cloud made up */
+  is_init?: number
 }
 
 export interface Terminal {
@@ -55,6 +73,9 @@ export interface Terminal {
   auto_retry_failed: number
   save_days: number
   save_log_days: number
+  /** both name the folder of the orders' files */
+  auto_print_dir?: string
+  temp_download_dir?: string
 }
 
 interface Printer {
@@ -118,32 +139,20 @@ export interface Order {
 
 /** A small shop whose printers are those of the simulated PC, ready to take orders. */
 export const freshShop = (): Shop => ({
-  merchants: [{ tenant_id: 1001, company_name: '青石数码图文' }],
-  stores: [
-    {
-      store_id: 2001,
-      tenant_id: 1001,
-      store_name: '大学路店',
-      business_hours_mode: 1,
-      business_hours: { start: '09:00', end: '18:00' },
-    },
-  ],
-  accounts: [
-    {
-      id: 1,
-      username: 'demo',
-      password: 'demo1234',
-      mobile: '13800000000',
-      store_id: 2001,
-      roles: ['店长'],
-    },
-  ],
+  ...people(),
+  ...merchantSide(),
   new_devices_join_store: 2001,
   terminals: [],
+  unbound_devices: [],
   ...activePrinters(2001),
+  photo_sizes: [5, 6],
   release: null,
   releases: pastReleases(),
   installer: '#!/bin/sh\n# Stands for the installer of version {version}.\nexit 0\n',
   orders: [],
+  pushes: [],
+  phone_tokens: [],
   sessions: [],
+  captchas: [],
+  sms_codes: [],
 })

@@ -13,6 +13,7 @@ const switches = [
 export function terminalOf(shop: Shop, device: string): Terminal | undefined {
   const known = shop.terminals.find(({ device_unique_id }) => device_unique_id === device)
   if (known || !device || shop.new_devices_join_store === null) return known
+  if (shop.unbound_devices.includes(device)) return undefined
   return bind(shop, device, shop.new_devices_join_store)
 }
 
@@ -41,7 +42,14 @@ export function bind(shop: Shop, device: string, storeId: number): Terminal {
     save_log_days: 30,
   }
   shop.terminals.push(terminal)
+  shop.unbound_devices = shop.unbound_devices.filter((other) => other !== device)
   return terminal
+}
+
+/** Takes a device from its store, until somebody binds it again. */
+export function unbind(shop: Shop, device: string) {
+  shop.terminals = shop.terminals.filter(({ device_unique_id }) => device_unique_id !== device)
+  shop.unbound_devices.push(device)
 }
 
 /** Takes the switches that a terminal sent; one set up again gets back what the cloud remembers. */

@@ -35,8 +35,9 @@ export class BrowserWindow extends WindowFrame implements Offers<Electron.Browse
     this.#contents = new WebContents(this, options)
     openWindows.add(this)
     const { width, height } = this.bounds
+    const { modal, backgroundColor } = options
     const { partition } = options.webPreferences ?? {}
-    this.note('window-created', { width, height, modal: options.modal, partition })
+    this.note('window-created', { width, height, modal, backgroundColor, partition })
     this.#lockParent()
     app.emit('browser-window-created', {}, this)
   }

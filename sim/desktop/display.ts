@@ -15,6 +15,7 @@ class Screen extends PlatformObject implements Offers<Electron.Screen> {
       workArea: { x: 0, y: 0, ...workAreaSize },
     }) as Electron.Display
   getAllDisplays = () => [this.getPrimaryDisplay()]
+  getDisplayMatching = () => this.getPrimaryDisplay()
 }
 
 class NativeTheme extends PlatformObject implements Offers<Electron.NativeTheme> {

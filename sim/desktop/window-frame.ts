@@ -76,6 +76,8 @@ export abstract class WindowFrame extends PlatformObject {
     this.alive()
     return { ...this.bounds }
   }
+  getNormalBounds = () => this.getBounds()
+  setMinimumSize() {}
   setBounds(bounds: Partial<Electron.Rectangle>) {
     this.alive()
     this.bounds = { ...this.bounds, ...bounds }

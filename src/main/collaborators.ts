@@ -26,6 +26,7 @@ export interface PrintQueueHandler {
   readQueueFile(hideArchived?: boolean): QueueData
   setWebSocketClient(client: TerminalSocketClient): void
   enableFailedRetry?(hours: number): void
+  pauseFailedRetry?(): void
   purgeMissingFileTasks?(): Promise<{ purged: number; kept: number; reportFailed: number }>
   start(): QueueReply
   /** wakes the printers of waiting tasks; never fails */

@@ -21,15 +21,12 @@ import type { PrinterHealthChecker } from './printer-health-checker'
 import { RECORD_CAPS } from './task-store/record-limits'
 import { getUnifiedQueueManager, type UnifiedQueueManager } from './unified-queue-manager'
 
-/** Lists the jobs in a printer's spooler queue. Not built yet: without the file no job is followed. */
+/** Lists the jobs in a printer's spooler queue. Without the file no job is followed. */
 const JOB_LIST_MODULE = path.join(APPLICATION_ROOT, 'out/native/printer-jobs-win32-x64.cjs')
 
 type Stamped<Result> = { result: Result; timestamp: number }
 
-/**
- * The one object that prints the queue. Its methods stand in `print-queue`, one file a concern. Those
- * that are still to come fail with their name.
- */
+/** The one object that prints the queue. Its methods stand in `print-queue`, one group a concern. */
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the groups bring what the interface declares
 export class AutoPrintQueueHandlerV2 {
   isPaused = true
@@ -53,7 +50,7 @@ export class AutoPrintQueueHandlerV2 {
   readonly _heldTasks = new HeldTasks()
   /** by printer: the task that it prints */
   readonly currentlyPrintingTasks = this._heldTasks.byPrinter
-  /** Held for every cycle that reads the queue or the records, waits, and writes them back. */
+  /** For cycles that read the queue, wait, and write it back. A change through the store needs none. */
   readonly _queueMutex = new AsyncMutex()
 
   /** the writes and the cache of a handler without a task store */
@@ -78,7 +75,6 @@ export class AutoPrintQueueHandlerV2 {
 
   /** what the print gate remembers of each printer; the alias is the name that the operator knows */
   readonly _printerAliasMap = new Map<string, string>()
-  _currentTaskAlias: string | null = null
   readonly _alertedPrinters = new Map<string, number>()
   /** under "health_" and the printer's name the gate's passes, under the bare name its last check */
   readonly _printerCheckCache = new Map<string, Stamped<GateDecision | GateCheckResult>>()

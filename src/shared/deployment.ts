@@ -21,6 +21,8 @@ export interface Deployment {
   serviceDomains: [string, string, string]
   /** hosts that open stores: production, second production, test */
   storeOpeningHosts: [string, string, string]
+  /** where an operator finds the latest installer by hand */
+  manualDownload: string
   /** what the texts say about the operator of the service */
   texts: DeploymentValues
 }

@@ -11,9 +11,9 @@ import { followLink } from './link-events'
 import { identityOf, isLinkOpen, sendFrame } from './send-frame'
 
 const LONGEST_PAUSE_MS = 60_000
+const HANDSHAKE_LIMIT_MS = 60_000
 
 const SOCKET_OPTIONS = {
-  handshakeTimeout: 60_000,
   /** for the farewell of a peer that may be gone */
   closeTimeout: 2000,
   perMessageDeflate: false,
@@ -23,6 +23,7 @@ const SOCKET_OPTIONS = {
 /** The socket itself: opened, kept open for months, closed for good. */
 export const connection = {
   connect(this: Client): void {
+    this.offlineMessages.finishKnown()
     this.serverUrl = this.getServerUrl()
     dropSocket(this)
     try {
@@ -35,6 +36,7 @@ export const connection = {
         },
       })
       followLink(this, this.ws)
+      limitHandshake(this.ws)
     } catch (error) {
       console.error(`[WebSocket] ${this.serverUrl} cannot be reached:`, error)
       if (this.enableAutoReconnect) this.reconnect()
@@ -66,7 +68,10 @@ export const connection = {
     this._failedIntakes.stop()
     // Nobody could tell this client any more that one of its orders was cancelled.
     for (const intake of this._intakes) intake.stop('dropped')
-    this.offlineMessages.flushSave()
+    // The next client reads these files when it is made.
+    for (const kept of [this.offlineMessages, this.cancelDedup, this.completeDedup]) {
+      kept.flushSave()
+    }
     this.flushQueueUpdateNotify()
     this.stopHeartbeat()
     if (isLinkOpen(this)) this.ws?.close()
@@ -107,6 +112,12 @@ export const connection = {
       console.warn('[WebSocket] the download folder is not prepared:', error)
     }
   },
+}
+
+/** The socket's own limit ends silence only: a server that sends a byte a minute would hold it for ever. */
+function limitHandshake(ws: WebSocket) {
+  const limit = setTimeout(() => ws.terminate(), HANDSHAKE_LIMIT_MS).unref()
+  for (const outcome of ['open', 'close']) ws.once(outcome, () => clearTimeout(limit))
 }
 
 /** A socket that was replaced must stay silent, whatever still becomes of it. */

@@ -9,7 +9,9 @@ import { fetchFile } from './file-transfer'
 /** Fetches the files of an order; under its final name a file is always whole. */
 export const fileDownload = {
   async getFileSaveDir(this: Client): Promise<string> {
-    return this.getFileSaveDirSync()
+    const folder = this.getFileSaveDirSync()
+    console.log(`[WebSocket] order files go to ${folder}`)
+    return folder
   },
 
   getFileSaveDirSync(this: Client): string {
@@ -30,9 +32,14 @@ export const fileDownload = {
     await fs.promises.mkdir(path.dirname(targetPath), { recursive: true })
     // Nothing waits between these looks and the entry in the table, so no file is fetched twice at once.
     const running = this._fileDownloadInFlight.get(targetPath)
-    if (running) return void (await running)
-    if (isPresent(targetPath)) keepForAnotherDay(path.dirname(targetPath))
-    else await startDownload(this, address, targetPath)
+    if (running) {
+      console.log(`[WebSocket] ${targetPath} is on its way already`)
+      return void (await running)
+    }
+    if (isPresent(targetPath)) {
+      console.log(`[WebSocket] ${targetPath} is there already`)
+      keepForAnotherDay(path.dirname(targetPath))
+    } else await startDownload(this, address, targetPath)
     this.safeSendToRenderer('file-downloaded-for-print', {
       filePath: targetPath,
       orderId: order?.id || order?.order_id,

@@ -60,6 +60,7 @@ class Transfer {
       this.request.once('close', () => reject(this.failure))
       this.request.once('response', (response) => {
         this.response = response
+        this.patience.refresh()
         response.on('error', (error) => this.fail(this.brokenOff(error)))
         if (response.statusCode === 200) resolve()
         else reject(new Error(`Download failed, status code: ${response.statusCode}`))

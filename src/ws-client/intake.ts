@@ -20,6 +20,10 @@ export class Intake {
     return this.state === state
   }
 
+  get isStopped() {
+    return this.state !== undefined
+  }
+
   stop(how: Stop) {
     this.state = how
     this.tell(undefined)

@@ -94,6 +94,19 @@ test('a link that is dead without a word, as after a sleep, is found out and rep
   server.close()
 })
 
+test('a server that takes the call but never answers is given up after a minute', async () => {
+  cloud.answer('/ws', { hang: true })
+  const client = shop.startLink()
+  await cloud.awaitRequest('/ws')
+  await wind(59.9)
+  expect(client.ws?.readyState).toBe(WebSocket.CONNECTING)
+  await wind(0.1)
+  expect(await shop.hear('connection-lost')).toMatchObject({ code: 1006, reconnectAttempts: 1 })
+  cloud.answer('/ws')
+  await wind(6)
+  await shop.hear('connection-restored')
+})
+
 test('a sign of life from the server resets the count, its last question does not', async () => {
   const client = shop.startLink()
   await shop.hear('frame registration_success')

@@ -45,7 +45,7 @@ test('after days away everything comes by itself', async () => {
   await shop.hear('connection-lost')
   const wanted = cloud.pushOrder(device)
   const cancelled = cloud.pushOrder(device)
-  await vi.advanceTimersByTimeAsync(3 * 24 * 60 * MINUTE)
+  vi.setSystemTime(Date.now() + 3 * 24 * 60 * MINUTE)
   cloud.changeOrder(cancelled.order_id, 'cancel')
   cloud.answer('/ws')
   await vi.advanceTimersByTimeAsync(2 * MINUTE)

@@ -1,3 +1,4 @@
+import { ownTurn } from '../modules/order/own-turn'
 import type { CloudId } from '../shared/records/cloud'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
 import { confirmKnown, isKnown } from './known-order'
@@ -23,14 +24,16 @@ export const offlineReplay = {
     })
   },
 
-  handleOfflineMessagesResponse(this: Client, { messages }: Frame): void {
+  async handleOfflineMessagesResponse(this: Client, { messages }: Frame): Promise<void> {
     if (!Array.isArray(messages)) return
     // The store passes over what is known here, yet the server waits for its receipt.
     for (const message of messages.filter(isOrderMessage)) {
+      await ownTurn()
       const order = soundMessage(message)
       if (order && isKnown(this, order)) void confirmKnown(this, order)
     }
-    void this.offlineMessages.handleResponse(messages).then(() => this.processOfflineMessages())
+    await this.offlineMessages.handleResponse(messages)
+    await this.processOfflineMessages()
   },
 
   /** All that is owed of an order that was withdrawn before it could be taken in. */

@@ -1,4 +1,6 @@
+import fs from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { getDefaultDownloadDir } from '../modules/auto-print/download-dir'
 import { getUnifiedQueueManager } from '../modules/unified-queue-manager'
 import type { TerminalSocketClient } from '../terminal-socket-client'
 import { device, openShop, type Shop } from './test-shop'
@@ -56,6 +58,38 @@ test('a cancelled order is gone, told once, and prints when it is pushed again',
   await shop.hear('order is through')
   expect(store.queue).toMatchObject([{ order_id }])
   expect(shop.heard('pop-up')).toEqual(['new order', '订单已取消', 'new order'])
+})
+
+test.each([false, true])(
+  'an old cancellation that waited here spares the push that came after it; its files are there: %s',
+  async (hasFiles) => {
+    const order_id = await takeOrder()
+    cloud.changeOrder(order_id, 'again')
+    await shop.hear('order is through')
+    await store.archive({ id: 'old', order_id }, 'failed')
+    client.offlineMessages.add({ type: 'cancel_print_order', order_id })
+    if (!hasFiles) fs.rmSync(getDefaultDownloadDir(), { recursive: true })
+    cloud.answer('/files/*', { hang: true })
+    cloud.changeOrder(order_id, 'again')
+    if (hasFiles) await shop.hear('order is through')
+    else await vi.waitFor(() => expect(client._intakes.size).toBe(1))
+    await client.processOfflineMessages()
+    cloud.answer('/files/*')
+    if (!hasFiles) await shop.hear('order is through')
+    expect(await shop.hear('cancel-order-processed')).toMatchObject({ removed_count: 2 })
+    expect(store.queue).toMatchObject([{ order_id }])
+  },
+)
+
+test('the next client knows which notices were handled a moment before', () => {
+  client.cancelDedup.mark('5', 'S5')
+  client.completeDedup.mark('6', 'S6')
+  client.disconnect()
+  const { cancelDedup, completeDedup } = shop.startLink()
+  expect([cancelDedup.isProcessed('5', ''), completeDedup.isProcessed('', 'S6')]).toEqual([
+    true,
+    true,
+  ])
 })
 
 test('what the store completes moves to the successful records, newest first and dated', async () => {

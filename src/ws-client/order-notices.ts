@@ -22,8 +22,8 @@ export const orderNotices = {
     this.cancelDedup.mark(order.id, order.sn)
     try {
       withdraw(this, notice)
-      const count = await remove(this, order, CANCEL)
       this.queueStore.forgetOrder(order.id, order.sn)
+      const count = await remove(this, order, CANCEL)
       const details = { removed_count: count }
       if (!count) return tell(this, 'cancelMiss', 'info', order, details)
       tell(this, 'cancelled', 'warning', order, details)
@@ -44,8 +44,8 @@ export const orderNotices = {
     }
     try {
       withdraw(this, notice)
-      const moved_count = await completeOrder(this, order)
       this.queueStore.forgetOrder(order.id, order.sn)
+      const moved_count = await completeOrder(this, order)
       if (moved_count) {
         tell(this, 'completed', 'success', order, { moved_count })
         this.notifyQueueUpdate()
@@ -61,9 +61,11 @@ export const orderNotices = {
 
   /** The reprint itself comes as an order of its own. */
   async handleReprintNotification(this: Client, notice: Frame): Promise<void> {
-    const action = notice.action_type || notice.type
-    const { order_id, order_sn } = notice
-    console.log(`[${REPRINT}] 收到通知: type=${action}, order_id=${order_id}, order_sn=${order_sn}`)
+    const { type, order_id, order_sn } = notice
+    const action = notice.action_type || type
+    console.log(
+      `[${REPRINT}] 收到通知: type=${type}, action=${action}, order_id=${order_id}, order_sn=${order_sn}`,
+    )
     const order = orderOf(notice, REPRINT)
     if (!order) return
     if (action !== 'reprint_receive') return withdrawReprint(this, notice, order)

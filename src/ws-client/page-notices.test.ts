@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { shellState } from '../shell-state'
 import type { TerminalSocketClient } from '../terminal-socket-client'
@@ -29,9 +30,11 @@ test.each([
   ['a paused queue', { getQueueStatus: () => ({ isPaused: true }) }, 0],
   ['a broken queue', {}, 1],
   ['no queue yet', null, 1],
-])('%s is not woken', (_, handler, told) => {
+])('%s is not woken', async (_, handler, told) => {
   shellState.autoPrintQueueHandler = handler as typeof shellState.autoPrintQueueHandler
   client.triggerAutoPrintQueueProcessing()
+  client.triggerAutoPrintQueueProcessing()
+  await nextTurn()
   expect(shop.heard('trigger-queue-processing')).toHaveLength(told)
   expect(shop.heard('printers are woken')).toEqual([])
 })

@@ -13,9 +13,11 @@ export const pageNotices = {
   /** Orders of the start are in the list that the page asks for. */
   notifyFrontendOrderAdded(this: Client, orderId: CloudId, orderData: OrderData): void {
     if (this.isAppStartingUp) return
+    if (!this.mainWindow) console.warn(`[WebSocket] no window to announce order ${orderId} in`)
     const order = { order_id: orderId, ...orderData, added_at: now() }
     this.safeSendToRenderer('new-order-received', order)
-    this.safeSendToRenderer('auto-print-queue-updated', { queue: this.printQueue })
+    // Not at once for each of hundreds of missed orders: the store knows when it told the page last.
+    this.queueManager?.notifyQueueUpdate()
     this.notifyQueueUpdate()
   },
 
@@ -29,17 +31,14 @@ export const pageNotices = {
     if (this._queueUpdateTimerId) pushQueue(this)
   },
 
-  /** Does not wait for the printers. A paused queue stays as it is. */
+  /** Once for all orders that one write has brought into the queue. Does not wait for the printers. */
   triggerAutoPrintQueueProcessing(this: Client): void {
-    const handler = shellState.autoPrintQueueHandler
-    try {
-      if (handler?.getQueueStatus().isPaused) return
-      if (handler) return void handler.startAllPrinterQueues()
-    } catch (error) {
-      console.error('[WebSocket] The printers were not woken:', error)
-    }
-    const queueLength = this.printQueue.length
-    this.safeSendToRenderer('trigger-queue-processing', { timestamp: Date.now(), queueLength })
+    if (this._isWaking) return
+    this._isWaking = true
+    setImmediate(() => {
+      this._isWaking = false
+      wakePrinters(this)
+    })
   },
 
   dispatchEvent<Channel extends keyof MainEvents>(
@@ -49,6 +48,19 @@ export const pageNotices = {
   ): void {
     safeSendToRenderer(this.mainWindow, channel, ...([payload] as never))
   },
+}
+
+/** A paused queue stays as it is. */
+function wakePrinters(client: Client) {
+  const handler = shellState.autoPrintQueueHandler
+  try {
+    if (handler?.getQueueStatus().isPaused) return
+    if (handler) return void handler.startAllPrinterQueues()
+  } catch (error) {
+    console.error('[WebSocket] The printers were not woken:', error)
+  }
+  const queueLength = client.printQueue.length
+  client.safeSendToRenderer('trigger-queue-processing', { timestamp: Date.now(), queueLength })
 }
 
 function pushQueue(client: Client) {

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { getUnifiedQueueManager } from '../modules/unified-queue-manager'
 import type { PrintTask } from '../shared/records/print-task'
@@ -45,5 +46,6 @@ test.each<[string, Partial<PrintTask>, 'added' | 'replaced' | 'skipped']>([
   if (outcome === 'added') expect(added).toMatchObject(fresh)
   // Whichever task stands for the order knows this push again.
   expect(store.queue.filter((task) => task.pushed_at === 'today')).toHaveLength(1)
+  await nextTurn()
   expect(shop.heard('printers are woken')).toHaveLength(outcome === 'skipped' ? 0 : 1)
 })

@@ -13,7 +13,7 @@ export function sendFrame(client: Client, frame: Frame): boolean {
     client.ws.send(JSON.stringify(frame))
     return true
   } catch (error) {
-    console.error(`[WebSocket] ${frame.type} was not sent:`, error)
+    console.error('[WebSocket] not sent:', frame, error)
     return false
   }
 }

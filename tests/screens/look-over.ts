@@ -69,12 +69,16 @@ async function keyboardFaults(page: Page): Promise<string[]> {
     await page.keyboard.press('Tab')
     if (await page.evaluate(noteFocus)) break
   }
+  // Components learn of it first, and draw themselves anew.
+  await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur())
   return page.evaluate(tellUnreached)
 }
 
 interface Walk {
   pressable: Element[]
   stops: { element: Element; look: string }[]
+  /** how often it has left the page */
+  ends: number
   look(element: Element): string
 }
 declare global {
@@ -93,7 +97,9 @@ function markPressable(): number {
   const pressable = [...place.querySelectorAll('*')].filter(
     (element) =>
       element.checkVisibility({ visibilityProperty: true, opacityProperty: true }) &&
-      !element.closest('[inert], [aria-hidden="true"], :disabled, [aria-disabled="true"]') &&
+      !element.closest(
+        '[inert], [aria-hidden="true"], :disabled, [aria-disabled="true"], .is-disabled',
+      ) &&
       !element.matches('[type="hidden"], [type="file"]') &&
       (element.matches(native) || (isPointer(element) && !isPointer(element.parentElement))),
   )
@@ -106,6 +112,7 @@ function markPressable(): number {
   window.walk = {
     pressable,
     stops: [],
+    ends: 0,
     look: (element) =>
       surroundings(element)
         .map((part) => {
@@ -115,7 +122,9 @@ function markPressable(): number {
         })
         .join('|'),
   }
-  ;(document.activeElement as HTMLElement | null)?.blur()
+  const focused = document.activeElement as HTMLElement | null
+  // A dialog holds the focus only as long as it has it.
+  if (place === document.body || !place.contains(focused)) focused?.blur()
   return pressable.length
 }
 
@@ -123,7 +132,8 @@ function markPressable(): number {
 function noteFocus(): boolean {
   const { stops, look } = window.walk
   const element = document.activeElement
-  if (!element || element === document.body) return stops.length > 0
+  // The walk begins where somebody clicked last, and passes the end of the page once.
+  if (!element || element === document.body) return ++window.walk.ends > 2
   if (stops.some((stop) => stop.element === element)) return true
   stops.push({ element, look: look(element) })
   return false
@@ -132,7 +142,6 @@ function noteFocus(): boolean {
 /** Runs in the page. Of a group that the arrow keys walk through, one member has the focus. */
 function tellUnreached(): string[] {
   const { pressable, stops, look } = window.walk
-  ;(document.activeElement as HTMLElement | null)?.blur()
   const GROUPS =
     '[role="radiogroup"], [role="tablist"], [role="listbox"], [role="menu"], [role="grid"]'
   const words = (element: Element) =>
@@ -142,12 +151,15 @@ function tellUnreached(): string[] {
       (stop) =>
         stop.element.contains(element) ||
         element.contains(stop.element) ||
-        element.closest('label, .el-select, .el-input')?.contains(stop.element) ||
+        element
+          .closest('label, .el-select, .el-input, .el-input-number, .el-switch')
+          ?.contains(stop.element) ||
         element.closest(GROUPS)?.contains(stop.element),
     )
   return [
     ...pressable
-      .filter((element) => !isReached(element))
+      // Short news may have left meanwhile.
+      .filter((element) => element.checkVisibility() && !isReached(element))
       .map((element) => `not reached by keyboard: ${words(element)}`),
     ...stops
       .filter((stop) => stop.element.isConnected && look(stop.element) === stop.look)

@@ -2,12 +2,14 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { type Browser, chromium, type Page, type Route } from 'playwright-core'
 import { type Cloud, startCloud } from '../../sim/cloud'
+import { terminalOf } from '../../sim/cloud/terminals'
 import { findChromium } from '../../sim/desktop/find-chromium.cjs'
 import { PATIENCE_MS } from '../../sim/patience'
 import type { BridgeRequests } from '../../src/shared/bridge/requests'
 import type { AppConfig } from '../../src/shared/records/app-config'
 import type { Instead } from '../../ui/test-tools/fake-main-process'
 import type {} from '../../ui/test-tools/in-page'
+import { DEVICE } from '../../ui/test-tools/usual-answers'
 
 export const LANGUAGES = ['zh-CN', 'zh-HK', 'en-US', 'ja-JP', 'ko-KR'] as const
 /** The usual window, and all that a full HD screen has left at 150 %. */
@@ -71,6 +73,9 @@ export async function openScreen(setting: Setting, look: Look = usualLook): Prom
     cloud.store.sessions.push({ token: storage.access_token, username: setting.as })
   }
   setting.cloud?.(cloud)
+  // The settings page takes over the theme that the cloud remembers.
+  const terminal = terminalOf(cloud.store, DEVICE)
+  if (terminal) terminal.is_dark = Number(look.isDark)
   const context = await (await theBrowser()).newContext({
     viewport: look.size,
     reducedMotion: 'reduce',
@@ -125,4 +130,14 @@ async function toCloud(route: Route, cloud: Cloud) {
   } catch {
     await route.abort('connectionreset').catch(() => {}) // the page may have gone meanwhile
   }
+}
+
+/** The next start of the program: a quit has emptied the browser's storage. Does not wait for the page. */
+export async function startAgain(page: Page) {
+  await page.evaluate(() => {
+    localStorage.clear()
+    sessionStorage.clear()
+    history.replaceState(null, '', '#/')
+  })
+  await page.reload({ waitUntil: 'commit' })
 }

@@ -36,14 +36,16 @@ export async function apiRequest<Data = unknown>(
       }),
     )
     // A reply can fall silent in its middle, too.
-    const text = await limited(timer, response.text())
-    const refusal = response.ok ? refusedBody(text) : errorReply(text, response.status)
-    if (!refusal) return JSON.parse(text) as ApiEnvelope<Data>
+    const read = limited(timer, response.json()).then((body): Body => body ?? {})
+    const body = response.ok ? await read : await read.catch((): Body => ({}))
+    const refusal = response.ok ? refusalIn(body) : errorIn(body, response.status)
+    if (!refusal) return body as ApiEnvelope<Data>
     if (refusal.isLoggedOut) endLoginOf(token, path)
-    throw new RequestError(refusal.message, response.status, refusal.body)
+    throw new RequestError(refusal.message, response.status, body)
   } catch (error) {
     if (error instanceof RequestError) throw error
-    console.error(`[API] ${path}:`, error)
+    // An agent's address carries its token.
+    console.error(`[API] ${path.split('?')[0]}:`, error)
     throw new RequestError(
       t(error instanceof Error ? 'common.networkError' : 'common.unknownError'),
     )
@@ -66,24 +68,16 @@ async function limited<Result>(timer: AbortController, work: Promise<Result>) {
   }
 }
 
-function errorReply(text: string, status: number) {
-  const body = parsed(text)
-  const message = body.message || body.error || `HTTP ${status}`
-  return { body, message: String(message), isLoggedOut: status === 401 }
-}
+const errorIn = ({ message, error }: Body, status: number) => ({
+  message: String(message || error || `HTTP ${status}`),
+  isLoggedOut: status === 401,
+})
 
 /** A code that is missing or empty says nothing, and only the number 200 says yes. */
-function refusedBody(text: string) {
-  const body = (JSON.parse(text) ?? {}) as Body
-  if (body.success !== false && (!body.code || body.code === 200)) return undefined
-  const message = body.message || body.msg || t('common.requestFailed')
-  return { body, message: String(message), isLoggedOut: String(body.code) === '401' }
-}
-
-function parsed(text: string): Body {
-  try {
-    return (JSON.parse(text) ?? {}) as Body
-  } catch {
-    return {}
+function refusalIn({ success, code, message, msg }: Body) {
+  if (success !== false && (!code || code === 200)) return undefined
+  return {
+    message: String(message || msg || t('common.requestFailed')),
+    isLoggedOut: String(code) === '401',
   }
 }

@@ -1,14 +1,14 @@
 import type { CloudId } from '../../src/shared/records/cloud'
 import { whenAboveZero } from './account'
 import { apiPost } from './client'
-import type { ResetTarget } from './records'
+import type { ResetChoice, ResetTarget } from './records'
 
 const reset = <Data = unknown>(operation: string, body: object) =>
   apiPost<Data>(`/auth/password-reset/${operation}`, body)
 
 /** The accounts whose password a phone may set anew. */
 export const queryResetTargets = (phone: string, tenantId?: CloudId, device?: string) =>
-  reset<{ targets?: ResetTarget[]; auto_select?: ResetTarget | boolean }>('query-reset-targets', {
+  reset<{ targets?: ResetTarget[]; auto_select?: ResetChoice | null }>('query-reset-targets', {
     phone,
     ...whenAboveZero('tenant_id', tenantId),
     ...(device && { device_unique_id: device }),

@@ -132,7 +132,7 @@ export interface OpenStoreRequest {
   choice: string
   erp_tenant_id?: CloudId
   company: string
-  domain: string
+  domain?: string
   stores: Record<string, unknown>[]
 }
 
@@ -144,13 +144,22 @@ export interface OpenStoreResult {
   access_token?: string
   admin_username?: string
   admin_password?: string
+  /** the same, as some agents name it */
+  adminPwd?: string
   admin_url?: string
 }
 
+/** A company whose store accounts a phone may give a new password. */
 export interface ResetTarget {
+  tenant_id: CloudId
+  tenant_name?: string
+  stores?: { id: CloudId; name?: string }[]
+}
+
+/** The one account that the cloud takes to be meant. */
+export interface ResetChoice {
   tenant_id?: CloudId
   tenant_name?: string
   store_id?: CloudId
   store_name?: string
-  [field: string]: unknown
 }

@@ -1,8 +1,8 @@
 import type { SwitchConfig } from '../../src/shared/records/app-config'
 import { bridge } from '../bridge'
-import { forget, keepText } from '../browser-storage'
+import { forget } from '../browser-storage'
 import { isOn } from '../is-on'
-import { useSettingsStore } from '../stores/settings'
+import { mirrorVoice, useSettingsStore } from '../stores/settings'
 import { flushSwitchRetryQueue } from '../stores/switch-retry'
 
 const DAY = 86_400_000
@@ -43,7 +43,7 @@ export async function hasRecentReinstallBind(): Promise<boolean> {
     const mark = await bridge.getReinstallBind()
     if (!mark) return false
     const since = Number(mark)
-    if (since > 0 && Date.now() - since < DAY) return true
+    if (Number.isFinite(since) && since > 0 && Date.now() - since < DAY) return true
     await bridge.clearReinstallBind()
   } catch {}
   return false
@@ -72,13 +72,13 @@ export async function applyServerSwitches(
       console.error('[SwitchSync] the switches of the cloud could not be saved')
       return
     }
-    if ('is_voice' in switches) keepText('printer_voice_enabled', String(switches.is_voice))
+    if ('is_voice' in switches) mirrorVoice(switches.is_voice === true)
     await bridge.clearReinstallBind()
   } catch (error) {
     console.error('[SwitchSync] the main process did not take the switches of the cloud:', error)
   }
   try {
-    useSettingsStore().updateSettings(shownSwitches(switches))
+    await useSettingsStore().updateSettings(shownSwitches(switches))
   } catch (error) {
     console.error('[SwitchSync] the page did not take the switches of the cloud:', error)
   }

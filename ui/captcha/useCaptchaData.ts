@@ -1,6 +1,7 @@
-import { ref } from 'vue'
+import { onUnmounted, ref } from 'vue'
 import { getCaptcha } from '../api/account'
 import type { Captcha } from '../api/records'
+import { contentOf } from '../api/sign-in'
 import { reasonOf, toast } from '../feedback'
 import { t } from '../i18n'
 
@@ -15,12 +16,15 @@ export function useCaptchaData() {
   const icons = ref<CaptchaIcon[]>([])
   const targetIndices = ref<number[]>([])
   const captchaId = ref('')
+  let isGone = false
+  onUnmounted(() => {
+    isGone = true
+  })
 
   async function fetchCaptcha() {
     loading.value = refreshing.value = true
     try {
-      const reply = await getCaptcha()
-      const captcha: Partial<Captcha> = reply.data ?? (reply as Partial<Captcha>)
+      const captcha: Partial<Captcha> = contentOf(await getCaptcha())
       const { captcha_id, grid, target_icons = [] } = captcha
       if (!captcha_id || !Array.isArray(grid)) {
         console.error('Invalid captcha data:', captcha)
@@ -32,7 +36,7 @@ export function useCaptchaData() {
       targetIndices.value = target_icons.map((icon) => grid.indexOf(icon)).filter((at) => at >= 0)
     } catch (error) {
       console.error('Captcha error:', error)
-      toast.error(reasonOf(error, t('captcha.fetchFailed')))
+      if (!isGone) toast.error(reasonOf(error, t('captcha.fetchFailed')))
     } finally {
       loading.value = refreshing.value = false
     }

@@ -2,6 +2,10 @@ import { onUnmounted, ref } from 'vue'
 import { newestOnly } from '../actions'
 import { getFileConfig } from '../api/terminal'
 import { askDeviceId, bridge } from '../bridge'
+import { pause } from '../pause'
+
+/** The start has waited for the cloud already, and the next one asks again. */
+const PATIENCE = 1500
 
 /** The store that this terminal belongs to. */
 export interface BindingInfo {
@@ -21,8 +25,11 @@ export function useDeviceBinding() {
 
   async function fetchBindingInfo() {
     const isNewest = ask()
-    const device = await askDeviceId()
-    const { data } = device ? await getFileConfig(device) : {}
+    const data = await readStore().catch((error) => {
+      // What became of an older question says nothing about the newer one.
+      if (isNewest()) throw error
+      return undefined
+    })
     if (!isNewest()) return
     const { store_name = '', company_name = '', store_id, terminal_id } = data ?? {}
     deviceBindingInfo.value = store_name || company_name ? { store_name, company_name } : null
@@ -48,9 +55,18 @@ export function useDeviceBinding() {
       console.warn('[Layout] the new store of this terminal cannot be read:', error)
     }
   }
-  const registerBindingUpdateListener = () =>
+  let unsubscribe: (() => void) | undefined
+  function registerBindingUpdateListener() {
     window.addEventListener('device-binding-updated', onBindingUpdated)
-  onUnmounted(() => window.removeEventListener('device-binding-updated', onBindingUpdated))
+    // A PC is often up before its network.
+    unsubscribe = bridge.onConnectionStatusChanged(({ connected }) => {
+      if (connected && !deviceBindingInfo.value) void reloadDeviceBindingInfo()
+    })
+  }
+  onUnmounted(() => {
+    window.removeEventListener('device-binding-updated', onBindingUpdated)
+    unsubscribe?.()
+  })
 
   return {
     deviceBindingInfo,
@@ -62,6 +78,11 @@ export function useDeviceBinding() {
   }
 }
 
+async function readStore() {
+  const device = await askDeviceId()
+  return device ? (await getFileConfig(device)).data : undefined
+}
+
 /** Whether the program was installed anew on a PC that the cloud still counts as a store's terminal. */
 async function checkHasReinstallChoice(): Promise<boolean> {
   try {
@@ -70,9 +91,7 @@ async function checkHasReinstallChoice(): Promise<boolean> {
       return false
     }
     if (!(await bridge.getReinstallMarker())) return false
-    const device = await askDeviceId()
-    if (!device) return false
-    const { data } = await getFileConfig(device)
+    const data = await Promise.race([readStore(), pause(PATIENCE).then(() => undefined)])
     return Number(data?.tenant_id) > 0 && Number(data?.store_id) > 0
   } catch (error) {
     console.warn('[Layout] whether to ask about a reinstallation cannot be told:', error)

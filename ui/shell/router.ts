@@ -1,8 +1,8 @@
-import { type Component, h } from 'vue'
+import type { Component } from 'vue'
 import { createRouter, createWebHashHistory, type RouteRecordRaw } from 'vue-router'
+import { pause } from '../pause'
 import { useUserStore } from '../stores/user'
 import { isOnboardingDone } from './set-up-check'
-import WaitingPage from './WaitingPage.vue'
 
 export { resetOnboardingCache } from './set-up-check'
 
@@ -41,9 +41,6 @@ const ownPage = (path: string, name: string, component: Loads): RouteRecordRaw =
   meta: { requireAuth: true },
 })
 
-/** Stands in the place of a page that is still to come, with its name. */
-const toCome = (name: string) => async () => () => h(WaitingPage, { text: name })
-
 export const router = createRouter({
   history: createWebHashHistory(),
   routes: [
@@ -53,16 +50,24 @@ export const router = createRouter({
       component: () => import('./WindowLayout.vue'),
       redirect: '/print',
       children: [
-        page('onboarding', 'Onboarding', toCome('Onboarding')),
-        page('reinstall-choice', 'ReinstallChoice', toCome('ReinstallChoice')),
-        page('print', 'Print', toCome('Print')),
-        ownPage('settings', 'Settings', toCome('Settings')),
-        ownPage('profile', 'Profile', toCome('Profile')),
-        page('login', 'Login', toCome('Login')),
-        page('register', 'Register', toCome('Register')),
-        page('support', 'Support', toCome('Support')),
-        ownPage('logs', 'Logs', toCome('Logs')),
-        page('forgot-password', 'ForgotPassword', toCome('ForgotPassword')),
+        page('onboarding', 'Onboarding', () => import('../onboarding/OnboardingPage.vue')),
+        page(
+          'reinstall-choice',
+          'ReinstallChoice',
+          () => import('../reinstall/ReinstallChoicePage.vue'),
+        ),
+        page('print', 'Print', () => import('../print/PrintBoard.vue')),
+        ownPage('settings', 'Settings', () => import('../settings/SettingsPage.vue')),
+        ownPage('profile', 'Profile', () => import('../profile/ProfilePage.vue')),
+        page('login', 'Login', () => import('../login/LoginPage.vue')),
+        page('register', 'Register', () => import('../register/RegisterPage.vue')),
+        page('support', 'Support', () => import('../support/SupportPage.vue')),
+        ownPage('logs', 'Logs', () => import('../logs/LogsPage.vue')),
+        page(
+          'forgot-password',
+          'ForgotPassword',
+          () => import('../forgot-password/ForgotPasswordPage.vue'),
+        ),
         page('agreement', 'Agreement', () => import('../legal/AgreementPage.vue')),
         page('privacy', 'Privacy', () => import('../legal/PrivacyPage.vue')),
       ],
@@ -72,9 +77,7 @@ export const router = createRouter({
 
 router.beforeEach(async (to) => {
   if (!withoutSetUp.includes(to.path)) {
-    const patience = new Promise<boolean>((resolve) =>
-      setTimeout(() => resolve(true), GUARD_PATIENCE),
-    )
+    const patience = pause(GUARD_PATIENCE).then(() => true)
     if (!(await Promise.race([isOnboardingDone(), patience]))) return '/onboarding'
   }
   if (to.meta.requireAuth && !useUserStore().isLoggedIn) return '/login'

@@ -1,6 +1,7 @@
 import { getFileConfig, isUnknownDevice } from '../api/terminal'
 import { askDeviceId, bridge } from '../bridge'
 import { hasValidOnboardingTenant } from '../browser-storage'
+import { pause } from '../pause'
 
 /** A terminal that was set up does not wait longer for a cloud that may be away. */
 const PATIENCE = 2500
@@ -51,7 +52,7 @@ async function check(): Promise<boolean> {
     return remember(false)
   })
   void answer.finally(end)
-  return wasSetUp ? Promise.race([answer, afterPatience()]) : answer
+  return wasSetUp ? Promise.race([answer, pause(PATIENCE).then(() => true)]) : answer
 }
 
 async function hasMarker() {
@@ -71,6 +72,3 @@ async function askCloud(): Promise<boolean> {
   void bridge.setOnboardingCompleted().catch(() => {})
   return true
 }
-
-const afterPatience = () =>
-  new Promise<boolean>((resolve) => setTimeout(() => resolve(true), PATIENCE))

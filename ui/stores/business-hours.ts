@@ -14,7 +14,7 @@ function minutesOf(time: string) {
   const [hours, minutes] = time.split(':').map(Number)
   return (hours ?? Number.NaN) * 60 + (minutes ?? Number.NaN)
 }
-const minutesNow = () => new Date().getHours() * 60 + new Date().getMinutes()
+const clock = () => new Date().getHours() * 60 + new Date().getMinutes()
 
 const isSlot = (hours: Hours | null): hours is BusinessHoursSlot =>
   typeof hours?.start === 'string' && typeof hours.end === 'string'
@@ -31,6 +31,16 @@ export const useBusinessHoursStore = defineStore('businessHours', () => {
   const storeBusinessHoursMode = ref(1)
   const rawStoreBusinessHours = ref<Hours | null>(null)
   const config = ref({ enabled: false, ...USUAL })
+
+  /** Whoever shows the answers below follows the time from one `renew` to the next. */
+  const lastSeen = ref(clock())
+  const renew = () => {
+    lastSeen.value = clock()
+  }
+  function minutesNow() {
+    void lastSeen.value
+    return clock()
+  }
 
   function isStoreOpenNow(): boolean {
     const hours = rawStoreBusinessHours.value
@@ -52,6 +62,7 @@ export const useBusinessHoursStore = defineStore('businessHours', () => {
     const now = minutesNow()
     const isOpen = start <= now && now < end
     const wait = isOpen ? end - now : start - now + (start > now ? 0 : DAY)
+    if (Number.isNaN(wait)) return ''
     const values = { hours: Math.floor(wait / 60), minutes: wait % 60 }
     if (isOpen)
       return t(wait < 60 ? 'settings.closingInMinutes' : 'settings.closingInHours', values)
@@ -70,7 +81,7 @@ export const useBusinessHoursStore = defineStore('businessHours', () => {
       | Partial<BusinessHoursSlot>
       | undefined
     config.value = enabled
-      ? { enabled, start: slot?.start ?? start, end: slot?.end ?? end }
+      ? { enabled, start: slot?.start || start, end: slot?.end || end }
       : { enabled, start, end }
   }
 
@@ -88,6 +99,7 @@ export const useBusinessHoursStore = defineStore('businessHours', () => {
     storeBusinessHoursMode,
     rawStoreBusinessHours,
     config,
+    renew,
     isStoreOpenNow,
     calculateNextChangeInfo,
     loadFromStoreConfig,

@@ -18,7 +18,10 @@ export const ONBOARDING_STEP_RULES: StepRule[] = [
   { canSkip: true, skipToEnd: true, skipWarning: 'onboarding.skipPrinterConfigWarning' },
   fixed,
 ]
-export const LAST_STEP = 5
+export const COMPANY_STEP = 1
+export const STORE_STEP = 2
+export const DEVICE_STEP = 3
 export const PRINTER_STEP = 4
+export const LAST_STEP = 5
 
 export const ruleOf = (step: number): StepRule => ONBOARDING_STEP_RULES[step] ?? fixed

@@ -1,7 +1,6 @@
 import { defineStore } from 'pinia'
 import { computed, reactive, toRefs } from 'vue'
 import type { CloudId } from '../../src/shared/records/cloud'
-import type { OnboardingState } from '../../src/shared/records/onboarding'
 import { checkUser } from '../api/merchants'
 import type { ErpStore, ErpTenant } from '../api/records'
 import { bridge, bridgeHas } from '../bridge'
@@ -10,28 +9,20 @@ import { reasonOf, toast } from '../feedback'
 import { t } from '../i18n'
 import { CODE_LENGTH, PHONE_LENGTH } from '../rules'
 import { isTerminalSetUp } from '../shell/set-up-check'
-import { LAST_STEP, PRINTER_STEP, ruleOf } from './onboarding-rules'
+import { accepted } from '../store-opening/accepted'
+import { useWizardPosition } from './onboarding-position'
+import { ruleOf } from './onboarding-rules'
 
 export interface NamedStore {
   store_id: number
   store_name: string
 }
 
-const start = () => ({
-  currentStep: 0,
-  subStep: 'login' as 'login' | 'register',
-  registerStep: 0,
-  tenantConfirmSubStep: 'verify' as 'verify' | 'select',
-  skippedSteps: [] as number[],
-  isPrinterSkipped: false,
-  isSkippedAll: false,
-  promptDismissedAt: null as number | null,
-  isCompleted: false,
-})
-
 /** Where the first-run wizard stands, what it has gathered, and whether this terminal still needs it. */
 export const useOnboardingStore = defineStore('onboarding', () => {
-  const state = reactive({ ...start(), openStoreFromBind: false, noTenantAutoVerify: false })
+  const { state, move, startOver, moves } = useWizardPosition()
+  /** why the registration was opened */
+  const reasons = reactive({ openStoreFromBind: false, noTenantAutoVerify: false })
 
   const tenantConfirmData = reactive({
     phone: '',
@@ -60,80 +51,12 @@ export const useOnboardingStore = defineStore('onboarding', () => {
     needRegisterDevice: false,
   })
 
-  async function saveState(): Promise<void> {
-    if (!bridgeHas('setOnboardingState')) return
-    const position: OnboardingState = {
-      skipped_all: state.isSkippedAll,
-      current_step: state.currentStep,
-      sub_step: state.subStep,
-      register_step: state.registerStep,
-      tenant_confirm_sub_step: state.tenantConfirmSubStep,
-      skipped_steps: [...state.skippedSteps],
-      printer_skipped: state.isPrinterSkipped,
-      prompt_dismissed_at: state.promptDismissedAt,
-    }
-    try {
-      await bridge.setOnboardingState(position)
-    } catch (error) {
-      console.error('保存引导状态失败:', error)
-    }
-  }
-
-  async function loadState(): Promise<void> {
-    if (!bridgeHas('getOnboardingState')) return
-    try {
-      const kept = await bridge.getOnboardingState()
-      if (!kept) return
-      state.isSkippedAll = kept.skipped_all
-      state.isPrinterSkipped = kept.printer_skipped
-      state.skippedSteps = kept.skipped_steps || []
-      state.currentStep = kept.current_step || 0
-      state.subStep = kept.sub_step === 'register' ? 'register' : 'login'
-      state.registerStep = kept.register_step || 0
-      state.promptDismissedAt = kept.prompt_dismissed_at || null
-      state.tenantConfirmSubStep = kept.tenant_confirm_sub_step === 'select' ? 'select' : 'verify'
-    } catch (error) {
-      console.error('加载引导状态失败:', error)
-    }
-  }
-
-  /** Takes a new position and keeps it. */
-  const move = (changes: Partial<typeof state>) => {
-    Object.assign(state, changes)
-    return saveState()
-  }
-
-  const setStep = (currentStep: number) => move({ currentStep })
-  const setSubStep = (subStep: typeof state.subStep) => move({ subStep })
-  const setRegisterStep = (registerStep: number) => move({ registerStep })
-  const setTenantConfirmSubStep = (tenantConfirmSubStep: typeof state.tenantConfirmSubStep) =>
-    move({ tenantConfirmSubStep })
-
-  async function nextStep(): Promise<void> {
-    if (state.currentStep < LAST_STEP) await setStep(state.currentStep + 1)
-  }
-
-  const isChoosingCompany = () => state.currentStep === 1 && state.tenantConfirmSubStep === 'select'
-
-  async function prevStep(): Promise<void> {
-    if (isChoosingCompany()) await setTenantConfirmSubStep('verify')
-    else if (state.currentStep > 0) await setStep(state.currentStep - 1)
-  }
-
-  const canGoBack = () => isChoosingCompany() || ![0, 1, PRINTER_STEP].includes(state.currentStep)
-
   const canSkipStep = (step: number) => ruleOf(step).canSkip
   const shouldSkipToEnd = (step: number) => ruleOf(step).skipToEnd
   function getSkipWarning(step: number): string | undefined {
     const { skipWarning } = ruleOf(step)
     return skipWarning && t(skipWarning)
   }
-
-  const skipStep = (step: number) =>
-    move({
-      skippedSteps: [...new Set([...state.skippedSteps, step])],
-      isPrinterSkipped: state.isPrinterSkipped || step === PRINTER_STEP,
-    })
 
   /** Whether this terminal belongs to a store. Never fails: a terminal in doubt gets the wizard. */
   async function checkDeviceBinding(): Promise<boolean> {
@@ -154,7 +77,7 @@ export const useOnboardingStore = defineStore('onboarding', () => {
 
   /** Back to the first run. */
   function reset() {
-    Object.assign(state, start())
+    startOver()
     void bridge.clearOnboardingCompleted().catch(() => {})
   }
 
@@ -172,7 +95,8 @@ export const useOnboardingStore = defineStore('onboarding', () => {
       return { ok: false }
     }
     try {
-      const { data = {} } = await checkUser(phone, smsCode)
+      const reply = await checkUser(phone, smsCode)
+      const data = accepted(reply, t('forgotPassword.verifyFailed')).data ?? {}
       Object.assign(tenantConfirmData, {
         tenants: data.erp_tenants ?? [],
         userId: data.user_id ?? null,
@@ -210,7 +134,7 @@ export const useOnboardingStore = defineStore('onboarding', () => {
       stores: tenantConfirmData.selectedTenantStores,
       phone,
     })
-    await nextStep()
+    await moves.nextStep()
   }
 
   /** Records the chosen store; false when one is still to be chosen. */
@@ -235,22 +159,14 @@ export const useOnboardingStore = defineStore('onboarding', () => {
 
   return {
     ...toRefs(state),
+    ...toRefs(reasons),
+    ...moves,
     tenantConfirmData,
     storeBindData,
     shouldShowOnboarding: computed(() => !state.isCompleted),
-    saveState,
-    loadState,
-    nextStep,
-    prevStep,
-    setStep,
-    setSubStep,
-    setRegisterStep,
-    setTenantConfirmSubStep,
-    canGoBack,
     canSkipStep,
     getSkipWarning,
     shouldSkipToEnd,
-    skipStep,
     checkDeviceBinding,
     complete,
     reset,
@@ -262,8 +178,8 @@ export const useOnboardingStore = defineStore('onboarding', () => {
 })
 
 /** The cloud's stores in one form; entries without an id or a name say nothing. */
-export const namedStores = (stores: ErpTenant['stores'] = []): NamedStore[] =>
-  Object.values(stores)
+export const namedStores = (stores: ErpTenant['stores'] | null): NamedStore[] =>
+  Object.values(stores ?? {})
     .map(({ store_id, id, store_name, name }: ErpStore) => ({
       store_id: Number(store_id || id || 0),
       store_name: store_name || name || '',

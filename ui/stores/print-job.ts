@@ -43,8 +43,10 @@ type Source = Partial<PrintTask & ArchiveEntry> & Record<string, unknown>
 export function convertToPrintJob(task: PrintTask | ArchiveEntry): PrintJob {
   const source = task as Source
   /** the first source that is neither absent nor empty */
-  const first = <Value>(...names: string[]) =>
-    names.map((name) => source[name]).find(Boolean) as Value | undefined
+  const first = <Value>(...names: string[]) => {
+    for (const name of names) if (source[name]) return source[name] as Value
+    return undefined
+  }
   // Order numbers can be numbers; the search reads texts.
   const words = (...names: string[]) => {
     const value = first<CloudId>(...names)
@@ -81,21 +83,23 @@ export function convertToPrintJob(task: PrintTask | ArchiveEntry): PrintJob {
   }
 }
 
-const finishedAs = (status: PrintJob['status'], record: RecordType) => (entry: ArchiveEntry) => ({
-  ...convertToPrintJob(entry),
-  status,
-  record,
-})
+const listed = (entries: ArchiveEntry[], status: PrintJob['status'], record: RecordType) =>
+  entries.map((entry) => ({ entry, status, record }))
 
+/** The records can hold thousands: only those that the board keeps become jobs. */
 export const finishedJobs = (
   success: ArchiveEntry[] = [],
   partial: ArchiveEntry[] = [],
   failed: ArchiveEntry[] = [],
-): PrintJob[] => [
-  ...success.map(finishedAs('completed', 'success')),
-  ...partial.map(finishedAs('completed', 'partial')),
-  ...failed.map(finishedAs('failed', 'failed')),
-]
+): PrintJob[] =>
+  newestOf(
+    [
+      ...listed(success, 'completed', 'success'),
+      ...listed(partial, 'completed', 'partial'),
+      ...listed(failed, 'failed', 'failed'),
+    ],
+    ({ entry }) => timeOf(entry),
+  ).map(({ entry, status, record }) => ({ ...convertToPrintJob(entry), status, record }))
 
 /** A task of the queue, in one of the states that the board knows. */
 export function queuedJob(task: PrintTask, known: PrintJob['status'][]): PrintJob {
@@ -117,13 +121,24 @@ export const jobsOfBoard = ({
 const MOST_FINISHED = 500
 export const isFinished = ({ status }: PrintJob) => status === 'completed' || status === 'failed'
 
-const timeOf = ({ completedAt, archivedAt, createdAt }: PrintJob) =>
-  Date.parse(completedAt || archivedAt || createdAt) || 0
+const timeOf = (job: Pick<Source, 'completedAt' | 'archivedAt' | 'createdAt'>) => {
+  const { end_time, create_time } = job as Record<string, string | undefined>
+  const time = job.completedAt || end_time || job.archivedAt || job.createdAt || create_time
+  return time ? Date.parse(time) || 0 : Date.now()
+}
 
-/** Of too many finished jobs the newest stay. */
+/** Of too many finished ones the newest stay. */
+function newestOf<Finished>(all: Finished[], time: (one: Finished) => number): Finished[] {
+  if (all.length <= MOST_FINISHED) return all
+  return all
+    .map((one) => ({ one, time: time(one) }))
+    .sort((a, b) => b.time - a.time)
+    .slice(0, MOST_FINISHED)
+    .map(({ one }) => one)
+}
+
 export function withinBounds(jobs: PrintJob[]): PrintJob[] {
   const finished = jobs.filter(isFinished)
   if (finished.length <= MOST_FINISHED) return jobs
-  const newest = finished.sort((a, b) => timeOf(b) - timeOf(a)).slice(0, MOST_FINISHED)
-  return [...jobs.filter((job) => !isFinished(job)), ...newest]
+  return [...jobs.filter((job) => !isFinished(job)), ...newestOf(finished, timeOf)]
 }

@@ -118,7 +118,12 @@ export const usePrintQueueStore = defineStore('printQueue', () => {
       ? (job.record ?? (job.status === 'failed' ? 'failed' : 'success'))
       : 'received'
     if (bridgeHas('deleteQueueTask')) {
-      const reply = await bridge.deleteQueueTask({ taskId: String(id), taskType })
+      const reply = await bridge
+        .deleteQueueTask({ taskId: String(id), taskType })
+        .catch((error) => {
+          console.error('[PrintQueue] a job is not deleted:', id, error)
+          return undefined
+        })
       if (!reply?.success) {
         throw new Error(reply?.message || reply?.error || t('print.opFailedRetry'))
       }

@@ -31,6 +31,13 @@ const defaults = (): AppSettings => ({
   checkUpdateOnStartup: true,
 })
 
+/** The main process decides whether alerts are spoken; nothing depends on this copy. */
+export function mirrorVoice(isOn: boolean) {
+  try {
+    keepText('printer_voice_enabled', String(isOn))
+  } catch {}
+}
+
 /** The page's copy of how it looks, kept so that the next start shows it before anybody is asked. */
 export const useSettingsStore = defineStore('settings', () => {
   const settings = ref(defaults())
@@ -59,24 +66,25 @@ export const useSettingsStore = defineStore('settings', () => {
     try {
       const config = await bridge.getLocalConfig()
       if (!config) return
-      updateSettings({
+      void updateSettings({
         theme: config.is_dark ? 'dark' : 'light',
         autoStart: config.auto_start !== false,
         minimizeToTray: config.minimize_to_tray !== false,
         checkUpdateOnStartup: config.check_update_on_startup !== false,
         ...(config.language && { language: config.language }),
       })
-      keepText('printer_voice_enabled', String(config.is_voice !== false))
+      mirrorVoice(config.is_voice !== false)
     } catch (error) {
       console.error('从主进程配置同步设置失败:', error)
     }
   }
 
-  function updateSettings(changes: Partial<AppSettings>) {
+  /** Completes when a language among the changes is shown, or has failed to load. */
+  async function updateSettings(changes: Partial<AppSettings>): Promise<void> {
     settings.value = { ...settings.value, ...changes } as AppSettings
     saveToStorage()
     if (changes.theme) applyTheme(changes.theme)
-    if (changes.language) void applyLanguage(changes.language)
+    if (changes.language) await applyLanguage(changes.language)
   }
 
   function applyTheme(theme: string) {

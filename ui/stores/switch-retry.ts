@@ -11,6 +11,8 @@ export interface SwitchRetryEntry {
 /** As long as the page lives; one entry a switch. */
 const waiting: SwitchRetryEntry[] = []
 let isFlushing = false
+/** the entry on its way to the cloud */
+let sending: { key: string; sent: Promise<void> } | undefined
 
 const placeOf = (key: string) => waiting.findIndex((entry) => entry.key === key)
 
@@ -27,6 +29,11 @@ export function dropSwitchRetry(key: SwitchRetryEntry['key']) {
   if (place >= 0) waiting.splice(place, 1)
 }
 
+/** Lets an older change of the switch arrive first, so that it cannot replace the one to come. */
+export async function olderChangeSent(key: SwitchRetryEntry['key']): Promise<void> {
+  if (sending?.key === key) await sending.sent
+}
+
 /** Sends again what waits, the newest first. */
 export async function flushSwitchRetryQueue(): Promise<void> {
   if (isFlushing) return
@@ -34,9 +41,12 @@ export async function flushSwitchRetryQueue(): Promise<void> {
   try {
     for (const { key } of [...waiting].reverse()) {
       const entry = waiting[placeOf(key)]
-      if (entry) await sendAgain(entry)
+      if (!entry) continue
+      sending = { key, sent: sendAgain(entry) }
+      await sending.sent
     }
   } finally {
+    sending = undefined
     isFlushing = false
   }
 }

@@ -177,11 +177,14 @@ export const useUserStore = defineStore('user', () => {
   }
 
   async function logout() {
+    const mine = token.value
     try {
       await logoutApi()
     } catch (error) {
       console.error('[User] the cloud was not told of the logout:', error)
     }
+    // While the cloud was slow somebody else has logged in.
+    if (token.value && token.value !== mine) return
     clearSession()
     tellBinding()
   }

@@ -9,16 +9,19 @@ type CloudReply = ApiEnvelope | { status: number; body?: unknown } | 'unreachabl
 /** What the cloud was asked, and how it answers from now on. */
 export class FakeCloud {
   readonly asked: { path: string; body: Record<string, unknown>; token: string | undefined }[] = []
-  readonly replies: Record<string, CloudReply | ((body: Record<string, unknown>) => CloudReply)> =
-    {}
+  readonly replies: Record<
+    string,
+    CloudReply | ((body: Record<string, unknown>) => CloudReply | Promise<CloudReply>)
+  > = {}
 
   readonly fetch = async (address: string, { body, headers, signal }: RequestInit = {}) => {
-    const path = new URL(address, 'http://page').pathname
+    // In tests the page counts as one of the development server.
+    const path = new URL(address, 'http://page').pathname.replace('/__api', '')
     const sent = JSON.parse(String(body ?? '{}'))
     const { Authorization: token } = (headers ?? {}) as Record<string, string>
     this.asked.push({ path, body: sent, token })
     const given = this.replies[path] ?? { success: true, code: 200 }
-    const reply = typeof given === 'function' ? given(sent) : given
+    const reply = typeof given === 'function' ? await given(sent) : given
     if (reply === 'unreachable') throw new TypeError('Failed to fetch')
     if (reply === 'silent') {
       await new Promise((_, fail) => signal?.addEventListener('abort', () => fail(signal.reason)))

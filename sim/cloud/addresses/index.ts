@@ -1,12 +1,20 @@
+import { finishOpenings } from '../merchants/openings'
 import { loggedOut, type Reply } from '../replies'
 import type { Shop } from '../shop'
 import type { RequestEntry } from '../web-server'
+import { accounts } from './accounts'
 import { auth } from './auth'
 import { files } from './files'
+import { merchants } from './merchants'
 import { order } from './order'
+import { passwordReset } from './password-reset'
 import { print } from './print'
+import { printers } from './printers'
+import { pushLog } from './push-log'
 import { release } from './release'
 import { site } from './site'
+import { storeOpening } from './store-opening'
+import { terminalSettings } from './terminal-settings'
 import { user } from './user'
 
 export interface Call extends RequestEntry {
@@ -21,7 +29,22 @@ export interface Call extends RequestEntry {
  */
 export type Addresses = Record<string, (call: Call) => Reply | Promise<Reply>>
 
-const addresses: Addresses = { ...auth, ...user, ...print, ...order, ...release, ...site, ...files }
+const addresses: Addresses = {
+  ...passwordReset,
+  ...pushLog,
+  ...auth,
+  ...accounts,
+  ...merchants,
+  ...storeOpening,
+  ...user,
+  ...print,
+  ...printers,
+  ...terminalSettings,
+  ...order,
+  ...release,
+  ...site,
+  ...files,
+}
 const families = Object.keys(addresses).filter((key) => key.endsWith('*'))
 
 /** Nothing when the cloud has no such address. */
@@ -30,8 +53,9 @@ export function answer(call: Call): Reply | Promise<Reply> | undefined {
   const family = families.find((key) => address.startsWith(key.slice(0, -1)))
   const key = Object.hasOwn(addresses, address) ? address : family
   if (!key) return
-  // Signing in and renewing a token must work whatever old token comes along.
+  finishOpenings(call.shop)
+  // Signing in and renewing a token must work whatever old token comes along; the agent asks for its own.
   const known = call.shop.sessions.some(({ token }) => token === call.token)
-  if (call.token && !known && !call.path.startsWith('/auth/')) return loggedOut()
+  if (call.token && !known && !/^\/(auth|activity)\//.test(call.path)) return loggedOut()
   return addresses[key]?.(call)
 }

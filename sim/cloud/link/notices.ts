@@ -1,5 +1,5 @@
 import { closeOrder, dataOf, groupsOf } from '../orders/kept-orders'
-import type { Frame, Order, Shop } from '../shop'
+import type { Frame, Order, Shop, Store } from '../shop'
 
 /** What the shop's back office can do with an order that went to a terminal. */
 export const orderActions = {
@@ -58,14 +58,16 @@ function act(
   }
 }
 
-/** Opens or closes the shop of a device for orders, and gives the notice of it. */
-export function openShop(shop: Shop, device: string, isOpen: boolean, reason = ''): Frame {
+export type Hours = Partial<Pick<Store, 'business_hours_mode' | 'business_hours'>>
+
+/** Sets when the shop of a device takes orders, and gives the notice of it. */
+export function setHours(shop: Shop, device: string, hours: Hours, reason = ''): Frame {
   const terminal = shop.terminals.find(({ device_unique_id }) => device_unique_id === device)
   const store = shop.stores.find(({ store_id }) => store_id === terminal?.store_id)
-  if (store) store.business_hours_mode = isOpen ? 1 : 3
+  if (store) Object.assign(store, hours)
   return {
     type: 'store_status_change',
-    is_open: isOpen,
+    is_open: hours.business_hours_mode !== 3,
     reason,
     business_hours_mode: store?.business_hours_mode,
     business_hours: store?.business_hours,

@@ -3,6 +3,7 @@ import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { Faults } from '../faults'
 import { keepOrder, undelivered } from '../orders/kept-orders'
+import { notePush } from '../push-log'
 import type { Frame, Shop } from '../shop'
 import type { FrameKind } from './link-frames'
 import { Mailbox } from './mailbox'
@@ -66,6 +67,7 @@ export class OrderServer {
   push(device: string, frame: Frame) {
     const link = this.#links.get(device)
     const isOrder = orderFrames.includes(frame.type)
+    notePush(this.around.shop(), device, frame, Boolean(link))
     if (isOrder) keepOrder(this.around.shop(), device, frame)
     const isKept = isOrder || this.#mailbox(device).keep(frame, Boolean(link))
     if (link) this.#send(link, device, frame)

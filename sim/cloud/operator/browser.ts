@@ -7,6 +7,8 @@ type Group = Omit<Order, 'message'> & { printer?: string }
 interface Status {
   linked: string[]
   accounts: { username: string; password: string }[]
+  sms: { phone: string; code: string; scene: string }[]
+  phones: { phone: string; who: string }[]
   printers: string[]
   faults: Record<string, Fault>
   release: { version: string; channel: string } | null
@@ -61,6 +63,9 @@ export function operate() {
     show('link', linked.length ? `Linked: ${linked.join(', ')}` : away)
     const logins = accounts.map(({ username, password }) => `${username} / ${password}`)
     show('account', `Login at the terminal: ${logins.join(', ')}`)
+    const codes = now.sms.map(({ phone, code, scene }) => `${phone}: ${code} (${scene})`)
+    show('sms', codes.length ? `Last codes by SMS: ${codes.reverse().join(', ')}` : '')
+    show('phones', now.phones.map(({ phone, who }) => `${phone}: ${who}`).join('\n'))
     const printers = element<HTMLSelectElement>('printers')
     if (printers.length === 1)
       printers.append(...now.printers.map((name) => new Option(name, name)))

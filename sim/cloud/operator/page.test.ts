@@ -4,7 +4,7 @@ import { findChromium } from '../../desktop/find-chromium.cjs'
 import { startCloud } from '..'
 import { device, linkTerminal } from '../test-terminal'
 
-test('a click sends an order, another cancels it, and the page tells what came of it', async () => {
+test('clicks send an order, cancel it and set the shop’s hours, and the page tells what came of it', async () => {
   const cloud = await startCloud()
   const { next } = await linkTerminal(cloud)
   const browser = await chromium.launch({ executablePath: findChromium(), chromiumSandbox: false })
@@ -24,6 +24,12 @@ test('a click sends an order, another cancels it, and the page tells what came o
     expect(await next()).toMatchObject({ type: 'cancel_print_order', order_id })
     await page.getByText('Photo Corner: cancelled').waitFor()
     await page.getByText(`Linked: ${device}`).waitFor()
+
+    await page.getByLabel('From').fill('08:30')
+    await page.getByRole('button', { name: 'Set' }).first().click()
+    const business_hours = { start: '08:30', end: '18:00' }
+    expect(await next()).toMatchObject({ type: 'store_status_change', business_hours })
+    expect(cloud.store.stores[0]).toMatchObject({ business_hours_mode: 2, business_hours })
   } finally {
     await browser.close()
     await cloud.stop()

@@ -124,6 +124,30 @@ const services = `
   <p>Broken now: <code id="faults">none</code></p>
 </fieldset></form>
 
+<form action="/_control/hours"><fieldset><legend>When the shop takes orders</legend>
+  <p>
+    <label>Mode <select name="mode">${options([
+      ['2', 'in its hours'],
+      ['1', 'all day'],
+      ['3', 'paused'],
+    ])}</select></label>
+    <label>From <input name="start" type="time" value="09:00"></label>
+    <label>To <input name="end" type="time" value="18:00"></label>
+    <label>Why <input name="reason"></label>
+    <button>Set</button>
+  </p>
+</fieldset></form>
+
+<form action="/_control/opening"><fieldset><legend>First run, and new stores</legend>
+  <p>${command('Release the terminal: its next start is a first one', 'release-terminal')}</p>
+  <p>Phones of merchants; any other one is a newcomer's:</p><pre id="phones"></pre>
+  <p>
+    <label>A new store takes <input name="takes" type="number" min="0" value="5000" style="width: 6rem"> ms</label>
+    <label>Its password <input name="password" size="10" placeholder="the initial one"></label>
+    <button>Set</button>
+  </p>
+</fieldset></form>
+
 <form action="/_control/release"><fieldset><legend>Offer a release</legend>
   <p>
     <label>Version <input name="version" size="12" placeholder="1.6.0"></label>
@@ -149,6 +173,7 @@ export const operatorPage = (links: Readonly<Record<string, string>>) =>
 <h1>模拟云端 · Simulated cloud</h1>
 <p id="link" role="status"></p>
 <p id="account"></p>
+<p id="sms" role="status"></p>
 ${Object.entries(links)
   .map(([name, address]) => `<p><a href="${escaped(address)}">${escaped(name)}</a></p>`)
   .join('')}

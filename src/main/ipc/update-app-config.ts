@@ -55,7 +55,14 @@ export async function updateAppConfig(
     },
     close_password: setClosePassword,
     auto_retry_failed: (value) => {
-      appConfig.auto_retry_failed = Number(value)
+      const hours = Number(value)
+      const changed = hours !== appConfig.auto_retry_failed
+      appConfig.auto_retry_failed = hours
+      // An unchanged one leaves the clock alone, which would begin anew.
+      const handler = changed && ctx.getAutoPrintQueueHandler()
+      if (!handler) return
+      if (hours > 0) handler.enableFailedRetry?.(hours)
+      else handler.pauseFailedRetry?.()
     },
   }
 

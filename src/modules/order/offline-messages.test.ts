@@ -78,14 +78,22 @@ test('missed messages are handled in their order, each once, and a failed order 
   known = { 3: 'inQueue' }
   const list = [order(1), order(2), order(3), order(1), frame('store_status_change', 4)]
   await messages.handleResponse(list)
-  await vi.advanceTimersByTimeAsync(10)
+  await vi.waitFor(() => expect(outcomes()).toEqual(['2 waits', '1 handled', '4 handled']))
   expect(handled).toEqual(['new_print_order 1', 'store_status_change 4'])
-  expect(outcomes()).toEqual(['2 waits', '1 handled', '4 handled'])
 
   failing = []
   await messages.handleResponse(list)
-  await vi.advanceTimersByTimeAsync(10)
-  expect(handled.slice(2)).toEqual(['new_print_order 2'])
+  await vi.waitFor(() => expect(handled.slice(2)).toEqual(['new_print_order 2']))
+})
+
+test('the kept copy of an order that came in on another way does not bring it back', async () => {
+  for (const id of [1, 2, 3]) messages.add(order(id))
+  messages.noteTakenIn(order(1))
+  known = { 2: 'inQueue' } // since before the last stop
+  messages.finishKnown()
+  known = {} // and deleted since
+  await messages.process()
+  expect(handled).toEqual(['new_print_order 3'])
 })
 
 test('what waits outlasts the program and its client, however old an order is', async () => {
@@ -130,8 +138,8 @@ test('of one answer every group of an order is taken in, whatever else is wrong 
   const untimed = { type: 'new_print_order', order_id: 2 }
   const odd = frame('new_print_order', { toString: 0 } as never)
   await messages.handleResponse([odd, group(1), group(2), group(1), untimed, untimed])
-  await vi.advanceTimersByTimeAsync(10)
-  expect(handled).toEqual([1, 1, 2, 2].map((id) => `new_print_order ${id}`))
+  const all = [1, 1, 2, 2].map((id) => `new_print_order ${id}`)
+  await vi.waitFor(() => expect(handled).toEqual(all))
 })
 
 test('what is handed over while the link is down waits on in its place', async () => {

@@ -7,7 +7,8 @@ import type { CloudId } from '../../shared/records/cloud'
 import type { OrderData } from '../../shared/records/order-data'
 import { JoinedFile } from '../joined-file'
 import { KnownMessages } from './known-messages'
-import { isWithdrawnBy, type OrderFrame } from './order-notices'
+import { isNoticeAbout, isWithdrawnBy, type OrderFrame } from './order-notices'
+import { ownTurn } from './own-turn'
 
 /** Older notices are no longer acted on; handled entries stay as history for as long. */
 const MAX_AGE_FOR_NON_ORDER_MS = 24 * 60 * 60 * 1000
@@ -60,6 +61,8 @@ export class OfflineMessages extends KnownMessages {
   /** those in hand that came back, since the link was down again: they keep their places */
   private readonly returned = new Set<OfflineMessage>()
   private isEnded = false
+  /** when the latest message came */
+  private latestTime = 0
 
   constructor(private readonly options: OfflineMessagesOptions) {
     super()
@@ -89,31 +92,46 @@ export class OfflineMessages extends KnownMessages {
 
   /** No two messages have the same time: an order and its cancellation must keep their order. */
   private nextTime() {
-    const latest = Math.max(
-      0,
-      ...this.messages.map(({ receivedAt }) => Date.parse(receivedAt) || 0),
-    )
-    return new Date(Math.max(Date.now(), latest + 1)).toISOString()
+    this.latestTime = Math.max(Date.now(), this.latestTime + 1)
+    return new Date(this.latestTime).toISOString()
   }
 
   /** Hands over what waits, the oldest first. Runs may overlap; each message is in one hand only. */
   async process(): Promise<void> {
     if (this.isEnded || this.options.getStartupState?.() || !this.messages.length) return
     for (const entry of this.chooseDue()) {
-      if (this.isEnded) return
       if (entry.processed || this.inHand.has(entry)) continue
-      this.inHand.add(entry)
-      try {
-        await this.handOver(entry)
-      } catch (error) {
-        console.error('[OfflineMessages] 消息处理失败，保留待重试:', (error as Error)?.message)
-      } finally {
-        this.inHand.delete(entry)
-      }
+      await ownTurn()
+      if (this.isEnded) return
       // What came after it must not overtake it. The next link begins a run anyway.
-      if (this.returned.delete(entry)) break
+      if (!(await this.tryToHandOver(entry))) break
     }
     this.compact()
+  }
+
+  /**
+   * An order has just been pushed. What waits here about it was told before: acted on only later, an old
+   * cancellation would take the new push with it.
+   */
+  handleNoticesBefore(order: OrderFrame): void {
+    const isMeant = ({ processed, originalMessage }: OfflineMessage) =>
+      !processed && isNoticeAbout(order, originalMessage)
+    if (!this.messages.some(isMeant) || this.findInHand(order)) return
+    for (const entry of this.chooseDue().filter(isMeant)) void this.tryToHandOver(entry)
+  }
+
+  /** False when the message came back. */
+  private async tryToHandOver(entry: OfflineMessage): Promise<boolean> {
+    if (entry.processed || this.inHand.has(entry)) return true
+    this.inHand.add(entry)
+    try {
+      await this.handOver(entry)
+    } catch (error) {
+      console.error('[OfflineMessages] 消息处理失败，保留待重试:', (error as Error)?.message)
+    } finally {
+      this.inHand.delete(entry)
+    }
+    return !this.returned.delete(entry)
   }
 
   private chooseDue() {
@@ -137,6 +155,16 @@ export class OfflineMessages extends KnownMessages {
     if (known) return this.finish(entry, known)
     await this.options.handleMessage(JSON.stringify(message))
     if (!entry.processed && !this.returned.has(entry)) this.finish(entry)
+  }
+
+  /** Before anybody can delete an order that was taken in just before the last stop: it would come back. */
+  finishKnown(): void {
+    for (const entry of this.messages) {
+      const { processed, originalMessage: message } = entry
+      if (processed || this.inHand.has(entry) || message.type !== 'new_print_order') continue
+      const known = this.findOrder(message)
+      if (known) this.finish(entry, known)
+    }
   }
 
   private findOrder({ order_id, order_data }: OrderFrame) {
@@ -172,6 +200,15 @@ export class OfflineMessages extends KnownMessages {
     }
   }
 
+  /** This very push was taken in on another way. Kept here, it would bring the order back after its end. */
+  noteTakenIn(order: OrderFrame): void {
+    const name = this.nameOf(order)
+    for (const entry of this.messages) {
+      if (entry.processed || this.inHand.has(entry)) continue
+      if (this.nameOf(entry.originalMessage) === name) this.finish(entry, 'already_in_queue')
+    }
+  }
+
   private findInHand(message: OrderFrame) {
     return [...this.inHand].find((entry) => isDeepStrictEqual(entry.originalMessage, message))
   }
@@ -195,10 +232,10 @@ export class OfflineMessages extends KnownMessages {
     } catch (error) {
       console.error('[OfflineMessages] 队列加载失败:', error)
     }
-    this.takeIn(list)
+    await this.takeIn(list)
   }
 
-  private takeIn(list: OrderFrame[]) {
+  private async takeIn(list: OrderFrame[]) {
     if (this.isEnded) return
     if (this.options.getStartupState?.()) {
       setTimeout(() => this.takeIn(list), STARTUP_PAUSE_MS).unref()
@@ -207,6 +244,9 @@ export class OfflineMessages extends KnownMessages {
     const known = new Set(this.messages.map((entry) => this.nameOf(entry.originalMessage)))
     for (const message of list) {
       if (!isRecord(message)) continue
+      // Each is looked for among thousands of records.
+      await ownTurn()
+      if (this.isEnded) return
       try {
         const name = this.nameOf(message)
         if (known.has(name)) continue
@@ -246,6 +286,9 @@ export class OfflineMessages extends KnownMessages {
     if (!Array.isArray(messages)) return
     const usable = messages.filter((entry) => typeof entry?.originalMessage === 'object')
     this.messages = [...usable.filter((entry) => entry.originalMessage), ...this.messages]
+    for (const { receivedAt } of usable) {
+      this.latestTime = Math.max(this.latestTime, Date.parse(receivedAt) || 0)
+    }
     this.lastMessageId ??= lastMessageId || null
   }
 }

@@ -23,6 +23,14 @@ export function isWithdrawnBy(order: OrderFrame, notice: OrderFrame): boolean {
   if (!Object.hasOwn(WITHDRAWN, action) || !WITHDRAWN[action]?.includes(idText(order.type))) {
     return false
   }
+  return isSameOrder(order, notice)
+}
+
+/** Whether the notice says anything about the order of the other message. */
+export const isNoticeAbout = (order: OrderFrame, notice: OrderFrame): boolean =>
+  !ORDERS.includes(idText(notice.type)) && isSameOrder(order, notice)
+
+function isSameOrder(order: OrderFrame, notice: OrderFrame) {
   const data = (order.order_data ?? {}) as OrderFrame & { order_no?: CloudId }
   const isSame = (one: unknown, other: unknown) =>
     idText(one) !== '' && idText(one) === idText(other)

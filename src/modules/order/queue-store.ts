@@ -109,14 +109,16 @@ export class QueueStore {
     pushedAt: string | undefined,
   ): boolean {
     if (!pushedAt) return false
-    const records = this.getRecords()
-    const known = [this.getQueueItems(), ...RECORD_TYPES.map((type) => records[type])].flat()
-    return known.some(
-      (entry) =>
-        entry.pushed_at === pushedAt &&
-        matchOrderItem(entry, textOf(orderId), textOf(orderSn)) &&
-        isSameGroup(entry.group_id, groupId),
+    return this.entriesOf(textOf(orderId), textOf(orderSn)).some(
+      (entry) => entry.pushed_at === pushedAt && isSameGroup(entry.group_id, groupId),
     )
+  }
+
+  private entriesOf(orderId: string, orderSn: string): PrintTask[] {
+    const records = this.getRecords()
+    return [this.getQueueItems(), ...RECORD_TYPES.map((type) => records[type])]
+      .flat()
+      .filter((entry) => matchOrderItem(entry, orderId, orderSn))
   }
 
   markOrderAsNotified(orderId: CloudId, orderSn?: CloudId | null): void {
@@ -128,17 +130,27 @@ export class QueueStore {
     }
   }
 
-  /** An order that was cancelled or completed prints when it is pushed again, whichever group it is. */
+  /**
+   * An order that is cancelled or completed prints when it is pushed again, whichever group it is. To be
+   * called while its tasks are still here: a notice may give one name only, and groups go by the other.
+   */
   forgetOrder(orderId: string, orderSn: string): void {
-    const names = [orderId, orderSn].filter(Boolean)
+    const names = new Set([orderId, orderSn])
+    for (const { order_id, order_sn } of this.entriesOf(orderId, orderSn)) {
+      names.add(textOf(order_id)).add(textOf(order_sn))
+    }
+    names.delete('')
     for (const key of this.notifiedCache) {
-      if (names.some((name) => key === name || key.startsWith(`g:${name}#`))) {
+      if ([...names].some((name) => key === name || key.startsWith(`g:${name}#`))) {
         this.notifiedCache.delete(key)
       }
     }
   }
 
-  /** Takes an order's tasks and records out. Fails when the queue could not be written, never for the records. */
+  /**
+   * Takes an order's tasks and records out, all at once: an order pushed a moment later is a new one. Fails
+   * when the queue could not be written, never for the records.
+   */
   async removeMatched(
     request: RemovalRequest,
   ): Promise<{ removedCount: number; removedItems: PrintTask[] }> {
@@ -153,22 +165,22 @@ export class QueueStore {
       return taken.length > 0
     }
     const lists: ChangeableLists = this.queueManager ?? this.files
-    // The store would write its file for nothing.
-    if (!this.queueManager || this.getQueueItems().some(isMeant)) {
-      await lists.changeQueue((queue) => takeFrom(queue, 'queue'))
+    const records = this.queueManager?.getRecords()
+    const isRecorded = recordsArrays.some((type) => records?.[type].some(isMeant))
+    const writes: Promise<unknown>[] = []
+    // The store would write its files for nothing.
+    if (!records || this.getQueueItems().some(isMeant)) {
+      writes.push(lists.changeQueue((queue) => takeFrom(queue, 'queue')))
     }
-    try {
-      const records = this.queueManager?.getRecords()
-      const isNamed = recordsArrays.some((type) => records?.[type].some(isMeant))
-      if (!records || onBeforeWriteRecords || isNamed) {
-        await lists.changeRecords((live) => {
-          const changes = recordsArrays.map((type) => takeFrom(live[type], type))
-          return onBeforeWriteRecords?.(live, removedItems) || changes.includes(true)
-        })
-      }
-    } catch (error) {
-      console.warn(`[${logTag}] 记录未写入:`, (error as Error).message)
+    if (!records || onBeforeWriteRecords || isRecorded) {
+      const recordsWritten = lists.changeRecords((live) => {
+        const changes = recordsArrays.map((type) => takeFrom(live[type], type))
+        return onBeforeWriteRecords?.(live, removedItems) || changes.includes(true)
+      })
+      const complain = (error: Error) => console.warn(`[${logTag}] 记录未写入:`, error.message)
+      writes.push(recordsWritten.catch(complain))
     }
+    await Promise.all(writes)
     return { removedCount: removedItems.length, removedItems }
   }
 

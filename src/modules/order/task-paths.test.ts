@@ -37,6 +37,22 @@ test('the files of an order lie in one folder for each printer', () => {
   )
 })
 
+test('long names fit into a file system, keep their ending, and stay apart', () => {
+  const long = (text: string) => text.repeat(50)
+  const pathOf = (item: string) =>
+    buildPrintUrl('/d', long('单号'), item, `${long('名字')}.pdf`, long('门店'))
+  const paths = [pathOf(`${long('项')}1`), pathOf(`${long('项')}2`)]
+  expect(new Set(paths).size).toBe(2)
+  for (const file of paths) {
+    expect(path.dirname(file)).toBe(
+      path.dirname(buildPickupCodePath('/d', long('单号'), long('门店'))),
+    )
+    expect(path.extname(file)).toBe('.pdf')
+    // The downloader writes beside it under a name that is 30 letters longer.
+    for (const part of file.split('/')) expect(Buffer.byteLength(part)).toBeLessThanOrEqual(225)
+  }
+})
+
 test.each([
   [null, false],
   [{ printer_type: 1, items: null }, false],

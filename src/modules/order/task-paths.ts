@@ -1,8 +1,11 @@
+import { createHash } from 'node:crypto'
 import os from 'node:os'
 import path from 'node:path'
 import { PRINTER_TYPE } from '../../shared/records/print-task'
 
 const MAX_LENGTH = 100
+/** File systems take 255 bytes or letters; a file on its way has 30 more behind its name. */
+const MAX_BYTES = 225
 
 type NamePart = string | number | null | undefined
 
@@ -20,9 +23,24 @@ export function sanitizeFileName(name: unknown): string {
 
 function shorten(name: string) {
   if (name.length <= MAX_LENGTH) return name
-  const dot = name.lastIndexOf('.')
-  const extension = dot >= 0 && name.length - dot < 10 ? name.slice(dot) : ''
+  const extension = extensionOf(name)
   return name.slice(0, MAX_LENGTH - extension.length) + extension
+}
+
+function extensionOf(name: string) {
+  const dot = name.lastIndexOf('.')
+  return dot >= 0 && name.length - dot < 10 ? name.slice(dot) : ''
+}
+
+/** Joins clean parts. Where they are too long together, a mark made of all of them keeps the name apart. */
+function joinParts(parts: unknown[]) {
+  const name = parts.map(sanitizeFileName).join('_')
+  if (Buffer.byteLength(name) <= MAX_BYTES) return name
+  const mark = createHash('sha256').update(name).digest('hex').slice(0, 16)
+  const end = `_${mark}${extensionOf(name)}`
+  const letters = [...name]
+  while (Buffer.byteLength(letters.join('') + end) > MAX_BYTES) letters.pop()
+  return letters.join('') + end
 }
 
 /** Where a print file lies: a folder for order and printer, in it one file for each item. */
@@ -33,11 +51,8 @@ export function buildPrintUrl(
   fileName: NamePart,
   printerName: NamePart = 'default',
 ): string {
-  const name = [orderSn || 'default', orderItemId || 'default', fileName || 'file']
-  return path.join(
-    taskFolder(fileSaveDir, orderSn, printerName),
-    name.map(sanitizeFileName).join('_'),
-  )
+  const name = joinParts([orderSn || 'default', orderItemId || 'default', fileName || 'file'])
+  return path.join(taskFolder(fileSaveDir, orderSn, printerName), name)
 }
 
 export function buildPickupCodePath(
@@ -49,7 +64,7 @@ export function buildPickupCodePath(
 }
 
 function taskFolder(fileSaveDir: string, orderSn: NamePart, printerName: NamePart) {
-  const name = [orderSn || 'default', printerName || 'default'].map(sanitizeFileName).join('_')
+  const name = joinParts([orderSn || 'default', printerName || 'default'])
   return path.join(fileSaveDir || os.tmpdir(), name)
 }
 

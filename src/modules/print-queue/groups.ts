@@ -1,3 +1,4 @@
+import type { MethodsOf } from '../../shared/attach-methods'
 import { apiNotify } from './api-notify'
 import { archiveStats } from './archive-stats'
 import { errorReport } from './error-report'
@@ -49,9 +50,4 @@ export const groups = [
   taskEnd,
 ] as const
 
-type Both<Union> = (Union extends unknown ? (each: Union) => void : never) extends (
-  all: infer All,
-) => void
-  ? All
-  : never
-export type HandlerMethods = Both<(typeof groups)[number]>
+export type HandlerMethods = MethodsOf<typeof groups>

@@ -33,8 +33,8 @@ export class HeldTasks {
     return this.#all.size === 0
   }
 
-  clear() {
-    this.#all.clear()
+  /** For a program that ends: nobody waits for them any more, and still nobody may touch them. */
+  hideAll() {
     this.byPrinter.clear()
   }
 

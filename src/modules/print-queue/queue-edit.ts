@@ -26,12 +26,13 @@ export const queueEdit = {
   /** Of several moved tasks the last one prints first. */
   moveTaskToTop(this: Handler, taskId: string): Promise<QueueReply> {
     return answerOperator('置顶任务失败:', async () => {
+      const store = this.queueManager
       const task = this.readQueueFile().queue.find(({ id }) => id === taskId)
-      if (!task) return refuse('main.queue.notInQueue')
+      if (!store || !task) return refuse('main.queue.notInQueue')
       if (task.status !== undefined && task.status !== 'received') {
         return refuse('main.queue.onlyPendingTop')
       }
-      await this.queueManager?.changeQueue((queue) => {
+      await store.changeQueue((queue) => {
         queue.splice(queue.indexOf(task), 1)
         queue.unshift({
           ...task,

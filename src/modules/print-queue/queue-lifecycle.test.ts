@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { answerOf, closeQueue, openQueue, order, record } from './test-queue'
+import { AbnormalPrinterMonitor } from './printer-gate/abnormal-printer-monitor'
+import { answerOf, closeQueue, LASER, openQueue, order, record } from './test-queue'
 
 let desk: ReturnType<typeof openQueue>
 beforeEach(() => {
@@ -27,16 +28,24 @@ test('the operator reads what a switch has done, and what prints on', () => {
     processingTasks: [],
     hasProcessingTasks: false,
   })
+  // Its pages still come out.
+  expect(handler._isTaskBeingExecuted('1')).toBe(true)
 })
 
-test('nothing begins any more while the program ends', async () => {
+test('nothing begins any more, or goes on, while the program ends', async () => {
   const { handler, store } = desk
+  const getPrinterStatusFastUncached = () => new Promise<never>(() => {})
+  handler._abnormalMonitor = new AbnormalPrinterMonitor({
+    probes: { getPrinterStatusFastUncached } as never,
+  })
+  handler._abnormalMonitor.start(LASER)
   const run = vi.spyOn(handler, 'executePrintTaskWithQueue')
   store.syncQueueData([order('a')])
   await handler.onAppWillQuit()
   handler.resumeQueue()
   await answerOf(Promise.resolve())
   expect(run).not.toHaveBeenCalled()
+  expect(handler._isAbnormalMonitorActive(LASER)).toBe(false)
 })
 
 test('the status counts the queue, without what is in the records already', () => {

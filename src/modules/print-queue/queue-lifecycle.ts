@@ -82,7 +82,8 @@ export const queueLifecycle = {
     try {
       clearInterval(this.healthCheckTimer)
       this.healthCheckTimer = undefined
-      this._heldTasks.clear()
+      this._abnormalMonitor?.stop()
+      this._heldTasks.hideAll()
       this.printerProcessingStates.clear()
       if (this._htmlPdfWindow?.isDestroyed() === false) this._htmlPdfWindow.destroy()
       this._htmlPdfWindow = null

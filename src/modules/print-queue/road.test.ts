@@ -1,16 +1,22 @@
+// First of all: whatever is loaded before it gets the real world.
+import './road/test-mocks'
+
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getDefaultDownloadDir } from '../auto-print/download-dir'
 import type { Fault, MemoryDisk } from '../test-tools/memory-disk'
+import { randomNumbers } from '../test-tools/random-numbers'
 import { beginDay, forgetTimers, wind } from './road/test-clock'
-import { spendDays } from './road/test-months'
+import { type Evening, spendDays } from './road/test-months'
 import { setUpPc, startProgram } from './road/test-program'
 import { MINUTE, TestShop } from './road/test-shop'
 
 /** More of them find rarer faults: `ROAD_LIVES=10000 npx vitest run --project main road` */
 const LIVES = Number(process.env.ROAD_LIVES ?? 200)
 const FIRST_LIFE = Number(process.env.FIRST_ROAD_LIFE ?? 1)
+/** Of how many programs another one holds the files for a while. */
+const SCANS = Number(process.env.ROAD_SCANS ?? 0.2)
 
 let disk: MemoryDisk
 beforeEach(() => {
@@ -43,28 +49,43 @@ function someFaults(random: () => number) {
   return faults
 }
 
+/** A virus scanner reads the files, while the program starts or later. Tells whether it does so now. */
+function someScans(random: () => number) {
+  const isBusy = random() < SCANS
+  disk.holdUntil(isBusy ? Date.now() + random() * MINUTE : 0)
+  if (random() < SCANS) {
+    const scan = () => disk.holdUntil(Date.now() + random() * 20_000)
+    setTimeout(scan, random() * 5 * MINUTE)
+  }
+  return isBusy
+}
+
 /** One shop from morning to evening: its program ends three times in the middle of its work. */
 async function live(seed: number) {
   const random = beginDay(seed)
+  const scanner = randomNumbers(seed + 2 ** 30)
   const shop = new TestShop(random, seed * 1000)
   const { ledger } = shop
   disk.format(...someFaults(random))
   for (let run = 0; run < 3; run++) {
+    const isBusy = someScans(scanner)
     const program = await startProgram(shop, disk)
-    if (!program.isOver()) ledger.compare(program)
+    if (!isBusy && !program.isOver()) ledger.compare(program)
     shop.open(program)
-    await wind(random() ** 3 * 20 * MINUTE, program.isOver)
+    await wind(random() ** 3 * 12 * MINUTE, program.isOver)
     if (random() < 0.3) {
       program.crashPage()
-      await wind(random() * 5 * MINUTE, program.isOver)
+      await wind(random() * 3 * MINUTE, program.isOver)
     }
     if (random() < 0.3) await program.quit()
     await program.kill()
     disk.restart(...someFaults(random))
     ledger.tellAll('the program ends')
-    if (findHalfFile()) ledger.faults.push(`${findHalfFile()} does not parse`)
+    const half = findHalfFile()
+    if (half) ledger.faults.push(`${half} does not parse`)
   }
   disk.restart()
+  disk.holdUntil(0)
   const program = await startProgram(shop, disk)
   ledger.compare(program)
   await shop.close(program)
@@ -73,14 +94,25 @@ async function live(seed: number) {
   return ledger.faults
 }
 
-test.each(Array.from({ length: Math.ceil(LIVES / 100) }, (_, index) => FIRST_LIFE + index * 100))(
-  'no order is lost, and none prints twice unnoticed, in a hundred shops from %i on',
-  async (first) => {
-    for (let seed = first; seed < first + Math.min(100, LIVES); seed++) {
-      expect(await live(seed), `shop ${seed}`).toEqual([])
-    }
-  },
-)
+/** Lives that have found a fault, and what it was. */
+const FOUND = {
+  'a queue that is resumed while the program ends': 516,
+  'a notice to the cloud that the disk refuses at first': 1882,
+  'an order that is deleted while it prints and the program ends': 21516,
+}
+
+test.each(Object.entries(FOUND))('%s does no harm', async (_fault, seed) => {
+  expect(await live(seed)).toEqual([])
+})
+
+const SHOPS = 25
+
+test.each(
+  Array.from({ length: Math.ceil(LIVES / SHOPS) }, (_, index) => FIRST_LIFE + index * SHOPS),
+)('no order is lost, and none prints twice unnoticed, in the shops from %i on', async (first) => {
+  const end = Math.min(first + SHOPS, FIRST_LIFE + LIVES)
+  for (let seed = first; seed < end; seed++) expect(await live(seed), `shop ${seed}`).toEqual([])
+})
 
 /** `ROAD_DAYS=90 npx vitest run --project main road` takes some minutes. */
 const DAYS = Number(process.env.ROAD_DAYS ?? 0)
@@ -100,6 +132,10 @@ if (DAYS) {
     }))
     expect(faults).toEqual([])
     expect(last).toEqual(first)
-    expect(evenings.at(-1)?.heap).toBeLessThan((evenings[0]?.heap ?? 0) * 1.05)
+    // In the first week the program still compiles itself, and what has a cap fills up.
+    const heapOf = (week: Evening[]) => week.reduce((sum, { heap }) => sum + heap, 0) / week.length
+    if (DAYS > 14) {
+      expect(heapOf(evenings.slice(-7))).toBeLessThan(heapOf(evenings.slice(7, 14)) * 1.05)
+    }
   })
 }

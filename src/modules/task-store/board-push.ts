@@ -14,6 +14,7 @@ export class BoardPush {
   window: BrowserWindow | null = null
   private readonly due = new Set<List>()
   private readonly lastSent = { queue: 0, records: 0 }
+  private timer: NodeJS.Timeout | undefined
 
   constructor(private readonly store: { getQueueData(): QueueData; getRecords(): RecordsData }) {}
 
@@ -21,10 +22,12 @@ export class BoardPush {
     for (const list of lists) this.due.add(list)
     const now = Date.now()
     if (lists.every((list) => now - this.lastSent[list] >= DEBOUNCE_MS)) this.sendDue()
-    else setTimeout(() => this.sendDue(), DEBOUNCE_MS).unref()
+    else this.timer ??= setTimeout(() => this.sendDue(), DEBOUNCE_MS).unref()
   }
 
   private sendDue() {
+    clearTimeout(this.timer)
+    this.timer = undefined
     const { window, store } = this
     if (window && !window.isDestroyed()) {
       for (const list of this.due) {

@@ -2,7 +2,7 @@ import path from 'node:path'
 import { app } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { OrderAbandon } from '../order/order-abandon'
-import { MemoryDisk } from '../test-tools/memory-disk'
+import { type Fault, MemoryDisk } from '../test-tools/memory-disk'
 import { silence } from '../test-tools/silence'
 import { UnifiedQueueManager } from '../unified-queue-manager'
 
@@ -85,27 +85,32 @@ test('the last moment leaves alone what another program has held since the start
   expect(contentOf(startProgram()).queue).toEqual([['a', 'received']])
 })
 
-test('a removed task is gone from the disk only when its notice to the cloud is there', async () => {
-  for (let at = 1, wasReached = true; wasReached; at++) {
-    disk.format()
-    const { store } = startProgram()
-    void store.addTask({ id: 'a', order_id: 'a' })
-    await vi.advanceTimersByTimeAsync(100)
-    disk.restart({ at, kind: 'is slow' })
-    let lostAt = 0
-    disk.onStep = () => {
-      const { queue, givenUp } = stored()
-      if (!queue.length && !givenUp.length) lostAt = disk.steps
+test.each<Fault>(['is slow', 'fails'])(
+  'a removed task is gone from the disk only when its notice to the cloud is there: a step %s',
+  async (fault) => {
+    for (let at = 1, wasReached = true; wasReached; at++) {
+      disk.format()
+      const { store, outbox } = startProgram()
+      // The answer of the cloud, whatever it is, would bring another write.
+      vi.spyOn(outbox, 'flushPending').mockResolvedValue()
+      void store.addTask({ id: 'a', order_id: 'a' })
+      await vi.advanceTimersByTimeAsync(100)
+      disk.restart({ at, kind: fault })
+      let lostAt = 0
+      disk.onStep = () => {
+        const { queue, givenUp } = stored()
+        if (!queue.length && !givenUp.length) lostAt = disk.steps
+      }
+      store.removeTask('a').catch(() => {})
+      await vi.advanceTimersByTimeAsync(5000)
+      disk.onStep = () => {}
+      wasReached = disk.steps >= at
+      expect(lostAt, `step ${at}`).toBe(0)
+      expect(stored().queue).toEqual([])
+      vi.clearAllTimers()
     }
-    void store.removeTask('a')
-    await vi.advanceTimersByTimeAsync(5000)
-    disk.onStep = () => {}
-    wasReached = disk.steps >= at
-    expect(lostAt, `slow step ${at}`).toBe(0)
-    expect(stored().queue).toEqual([])
-    vi.clearAllTimers()
-  }
-})
+  },
+)
 
 /** What any start would find now. */
 function stored(): { queue: unknown[]; givenUp: unknown[] } {

@@ -1,6 +1,8 @@
 import type { PrintTask } from '../../shared/records/print-task'
 import { getOrderAbandon } from '../order/order-abandon'
 
+const MAX_TRIES = 3
+
 /** Adds a task at the end, or lays its fields over the queued task with the same id. */
 export function addOrMerge(queue: PrintTask[], task: PrintTask): 'added' | 'merged' {
   const index = queue.findIndex(({ id }) => id === task.id)
@@ -16,7 +18,7 @@ export function addOrMerge(queue: PrintTask[], task: PrintTask): 'added' | 'merg
 
 /**
  * The cloud can give an order that was not finished here to another terminal. Completes when the notice is
- * on disk; never fails.
+ * on disk, or the disk has refused it again and again; never fails.
  */
 export async function reportAbandoned(task: PrintTask): Promise<void> {
   if (task.status && task.status !== 'received' && task.status !== 'processing') return
@@ -24,7 +26,8 @@ export async function reportAbandoned(task: PrintTask): Promise<void> {
     const outbox = getOrderAbandon()
     outbox.addAbandon(task.order_id, 'manual_remove', task.order_sn || '')
     outbox.flushPending().catch(() => {})
-    await outbox.saved()
+    // One call is one try at the disk, and none when all is written.
+    for (let tries = 0; tries < MAX_TRIES; tries++) await outbox.saved()
   } catch (error) {
     console.error('[UnifiedQueueManager] The cloud was not told of a removed task:', error)
   }

@@ -166,7 +166,6 @@ test.each([
 
 test('a text names the printer once, by its own alias', () => {
   handler._printerAliasMap.set('Laser', '二楼')
-  handler._currentTaskAlias = '照片'
   const texts = [
     handler._formatErrorMessage('Laser', '【旧-Laser】: 缺纸'),
     handler._formatErrorMessage('Laser', '缺纸', '前台'),

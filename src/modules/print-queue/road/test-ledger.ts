@@ -87,9 +87,11 @@ export class Ledger {
     const order = this.find(task)
     order.givenUp = 'perhaps'
     this.tell(order.key, 'is to be given up')
-    order.givenUp = await ending
-    this.tell(order.key, `given up: ${order.givenUp}`)
-    if (isWaiting && order.givenUp === 'yes') this.abandoned.set(task.order_id, order)
+    const outcome = await ending
+    // Without its receipt the order server sends it again, and perhaps has done so already.
+    order.givenUp = outcome === 'yes' && !order.isConfirmed ? 'perhaps' : outcome
+    this.tell(order.key, `given up: ${outcome}`)
+    if (isWaiting && outcome === 'yes') this.abandoned.set(task.order_id, order)
   }
 
   hearOfAbandoned(orderIds: unknown[]) {
@@ -141,7 +143,9 @@ export class Ledger {
       if (order.isCancelled) continue
       if (isOwed && !places) this.complain(order.key, 'is lost')
       if (order.givenUp === 'yes' && places) this.complain(order.key, 'is back')
-      if (order.givenUp === 'perhaps') order.givenUp = places ? 'no' : 'yes'
+      if (order.givenUp !== 'perhaps') continue
+      if (places) order.givenUp = 'no'
+      else if (order.isConfirmed) order.givenUp = 'yes'
     }
     const notices = new Set(outbox.getPendingList().map(({ order_id }) => order_id as unknown))
     for (const [id, { key }] of this.abandoned) {

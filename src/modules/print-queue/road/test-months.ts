@@ -7,6 +7,7 @@ import { shellState } from '../../../shell-state'
 import { getDefaultDownloadDir } from '../../auto-print/download-dir'
 import type { MemoryDisk } from '../../test-tools/memory-disk'
 import { beginDay, wind } from './test-clock'
+import { allOf, keyOf } from './test-ledger'
 import { startProgram } from './test-program'
 import { MINUTE, type Program, TestShop } from './test-shop'
 
@@ -36,8 +37,8 @@ export async function spendDays(days: number, seed: number, disk: MemoryDisk) {
     await wind(12 * HOUR)
     await shop.close(program)
     await wind(HOUR)
-    const morning = Date.now() - 14 * HOUR
-    shop.ledger.forget(({ orderedAt }) => orderedAt < morning - DAY)
+    const known = new Set(allOf(program.store).map(keyOf))
+    shop.ledger.forget(({ key, orderedAt }) => Date.now() - orderedAt > DAY && !known.has(key))
     fs.rmSync(getDefaultDownloadDir(), { recursive: true, force: true })
     evenings.push(look(program))
     await wind(closing + 12 * HOUR - Date.now())

@@ -8,6 +8,8 @@ import type { Program, TestShop } from './test-shop'
 
 /** Clicks on anything of the print board. */
 export function operate({ ledger, random }: TestShop, { store, handler }: Program) {
+  // Not made yet: the board refuses every click.
+  if (!handler) return
   const list = pick(random, RECORD_TYPES)
   const records = store.getRecords()[list]
   const record = records.length ? pick(random, records) : undefined

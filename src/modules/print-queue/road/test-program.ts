@@ -11,67 +11,11 @@ import { silence } from '../../test-tools/silence'
 import { UnifiedQueueManager } from '../../unified-queue-manager'
 import { WindowsCommonUtils } from '../../windows-common-utils'
 import { breathe, forgetTimers, wind } from './test-clock'
+import { running } from './test-mocks'
 import { decide } from './test-operator'
 import { TestSocket } from './test-order-server'
 import { testPc } from './test-pc'
 import type { Program, TestShop } from './test-shop'
-
-/** What the program that runs now has made, and what it reaches of its PC. */
-const running = vi.hoisted(() => ({
-  store: undefined as unknown,
-  outbox: undefined as unknown,
-  Handler: undefined as unknown,
-  Checker: undefined as unknown,
-  viewer: undefined as unknown,
-  pdfWorker: undefined as unknown,
-  fetchFile: async (_address: string, _target: string) => '',
-  exchange: async (_address: string, _request: RequestInit): Promise<unknown> => undefined,
-  askOperator: async (): Promise<number | null> => null,
-}))
-
-// Each program has instances of its own, as after a real start.
-vi.mock('../../unified-queue-manager', async (original) => ({
-  ...(await original<typeof import('../../unified-queue-manager')>()),
-  getUnifiedQueueManager: () => running.store,
-}))
-vi.mock('../../order/order-abandon', async (original) => ({
-  ...(await original<typeof import('../../order/order-abandon')>()),
-  getOrderAbandon: () => running.outbox,
-}))
-vi.mock('../../../business-modules', async () => ({
-  ...(await import('../../../terminal-socket-client')),
-  getUnifiedQueueManager: () => running.store,
-  get AutoPrintQueueHandlerV2() {
-    return running.Handler
-  },
-  get PrinterHealthChecker() {
-    return running.Checker
-  },
-  DirectoryListener: null,
-}))
-
-// The world around it.
-vi.mock('ws', async () => ({ WebSocket: (await import('./test-order-server')).TestSocket }))
-vi.mock('../../../ws-client/file-transfer', () => ({
-  fetchFile: (address: string, target: string) => running.fetchFile(address, target),
-}))
-vi.mock('../../../shared/api-exchange', async (original) => ({
-  ...(await original<typeof import('../../../shared/api-exchange')>()),
-  exchange: (address: string, request: RequestInit) => running.exchange(address, request),
-}))
-vi.mock('../pdf-viewer', () => ({ findPreferredTool: () => running.viewer }))
-vi.mock('../../pdf-worker/host', () => ({ getPdfWorkerHost: () => running.pdfWorker }))
-vi.mock('../../notifications/floating-notification', () => ({
-  FloatingNotification: class {
-    showNotification() {}
-    showNewOrderNotification() {}
-  },
-}))
-vi.mock('../../../main/closing/task-recovery', () => ({
-  showTaskRecoveryDialog: () => running.askOperator(),
-}))
-vi.mock('../../../main/settings/device-id', () => ({ getDeviceUniqueId: async () => 'device' }))
-vi.mock('../../../queue-auto-start', () => ({ checkQueueAutoStartCondition: async () => true }))
 
 /** A PC whose clock stands until it is wound, with an empty disk. */
 export function setUpPc(): MemoryDisk {

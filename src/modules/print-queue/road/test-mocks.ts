@@ -1,0 +1,58 @@
+import { vi } from 'vitest'
+
+/** What the program that runs now has made, and what it reaches of its PC. */
+export const running = {
+  store: undefined as unknown,
+  outbox: undefined as unknown,
+  Handler: undefined as unknown,
+  Checker: undefined as unknown,
+  viewer: undefined as unknown,
+  pdfWorker: undefined as unknown,
+  fetchFile: async (_address: string, _target: string) => '',
+  exchange: async (_address: string, _request: RequestInit): Promise<unknown> => undefined,
+  askOperator: async (): Promise<number | null> => null,
+}
+
+// Each program has instances of its own, as after a real start.
+vi.mock('../../unified-queue-manager', async (original) => ({
+  ...(await original<typeof import('../../unified-queue-manager')>()),
+  getUnifiedQueueManager: () => running.store,
+}))
+vi.mock('../../order/order-abandon', async (original) => ({
+  ...(await original<typeof import('../../order/order-abandon')>()),
+  getOrderAbandon: () => running.outbox,
+}))
+vi.mock('../../../business-modules', async () => ({
+  ...(await import('../../../terminal-socket-client')),
+  getUnifiedQueueManager: () => running.store,
+  get AutoPrintQueueHandlerV2() {
+    return running.Handler
+  },
+  get PrinterHealthChecker() {
+    return running.Checker
+  },
+  DirectoryListener: null,
+}))
+
+// The world around it.
+vi.mock('ws', async () => ({ WebSocket: (await import('./test-order-server')).TestSocket }))
+vi.mock('../../../ws-client/file-transfer', () => ({
+  fetchFile: (address: string, target: string) => running.fetchFile(address, target),
+}))
+vi.mock('../../../shared/api-exchange', async (original) => ({
+  ...(await original<typeof import('../../../shared/api-exchange')>()),
+  exchange: (address: string, request: RequestInit) => running.exchange(address, request),
+}))
+vi.mock('../pdf-viewer', () => ({ findPreferredTool: () => running.viewer }))
+vi.mock('../../pdf-worker/host', () => ({ getPdfWorkerHost: () => running.pdfWorker }))
+vi.mock('../../notifications/floating-notification', () => ({
+  FloatingNotification: class {
+    showNotification() {}
+    showNewOrderNotification() {}
+  },
+}))
+vi.mock('../../../main/closing/task-recovery', () => ({
+  showTaskRecoveryDialog: () => running.askOperator(),
+}))
+vi.mock('../../../main/settings/device-id', () => ({ getDeviceUniqueId: async () => 'device' }))
+vi.mock('../../../queue-auto-start', () => ({ checkQueueAutoStartCondition: async () => true }))

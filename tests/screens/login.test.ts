@@ -1,0 +1,198 @@
+import type { Page } from 'playwright-core'
+import type { Cloud } from '../../sim/cloud'
+import { deed } from './deed'
+import { screen } from './screen'
+import type { Stage } from './studio'
+
+/** Fields and buttons go by their place: the texts come in five languages. */
+const fields = (page: Page) => page.locator('main form input:not([readonly], [type=checkbox])')
+const dialog = (page: Page) => page.getByRole('dialog')
+const submit = (page: Page) => page.locator('main [type=submit]').click()
+
+async function logIn({ page }: Stage, username: string, password = 'demo1234') {
+  await fields(page).first().fill(username)
+  await fields(page).last().fill(password)
+  await submit(page)
+}
+
+const showPhoneTab = ({ page }: Stage) => page.getByRole('tab').last().click()
+
+async function askForCode(stage: Stage) {
+  await showPhoneTab(stage)
+  const { page } = stage
+  await fields(page).first().fill('13800000000')
+  await page.locator('main form button:not([type=submit], [title])').last().click()
+}
+
+async function openCaptcha(stage: Stage) {
+  await askForCode(stage)
+  await dialog(stage.page).locator('[aria-pressed]').first().waitFor()
+}
+
+/** Picks the icons that the captcha asks for, by keyboard alone. */
+async function solve({ page, cloud }: Stage) {
+  const { grid, target_icons } = cloud.store.captchas.at(-1) as Cloud['store']['captchas'][0]
+  for (const icon of target_icons) {
+    await dialog(page).locator('[aria-pressed]').nth(grid.indexOf(icon)).press('Enter')
+  }
+}
+
+/** The cloud has let the terminal go while the program ran. */
+function letGo({ cloud: { store } }: Stage) {
+  store.new_devices_join_store = null
+  store.terminals = []
+}
+
+screen('login', {
+  'nothing filled in': {
+    at: '/login',
+    async until({ page }) {
+      await page.locator('main .el-tag').last().waitFor()
+      await submit(page)
+      await page.locator('.el-form-item__error').last().waitFor()
+    },
+  },
+  'an account with stores': {
+    at: '/login?username=lin_daxue',
+    async until({ page }) {
+      await fields(page).last().fill('demo1234')
+      await page
+        .locator('.el-select__selected-item:not(.is-transparent)')
+        .getByText('大学路店')
+        .waitFor()
+    },
+  },
+  'an account of another company': {
+    at: '/login?username=lin_beimen',
+    until: ({ page }) => page.getByRole('alert').waitFor(),
+  },
+  'the captcha': { at: '/login', until: (stage) => openCaptcha(stage) },
+  'icons that do not come': {
+    at: '/login',
+    cloud: (cloud) => cloud.answer('/auth/auto-auth/get-captcha', { status: 500 }),
+    async until(stage) {
+      await askForCode(stage)
+      await stage.page.locator('.el-message--error').waitFor()
+    },
+  },
+  'a code is on its way': {
+    at: '/login',
+    async until(stage) {
+      await openCaptcha(stage)
+      await solve(stage)
+      await stage.page.getByText(/^\d\ds$/).waitFor()
+    },
+  },
+  'a new terminal': {
+    at: '/login',
+    async until(stage) {
+      letGo(stage)
+      await logIn(stage, 'demo')
+      await dialog(stage.page).waitFor()
+    },
+  },
+  'a terminal of another store': {
+    at: '/login',
+    async until(stage) {
+      await logIn(stage, 'lin_chezhan')
+      await dialog(stage.page).waitFor()
+    },
+  },
+  'a made-up account name': {
+    at: '/login',
+    async until(stage) {
+      await logIn(stage, 'u8f3k2x91')
+      await dialog(stage.page).waitFor()
+    },
+  },
+  'a new account name that is taken': {
+    at: '/login',
+    async until(stage) {
+      const { page } = stage
+      await logIn(stage, 'u8f3k2x91')
+      await dialog(page).getByRole('button').last().click()
+      await dialog(page).getByRole('textbox').fill('demo')
+      await dialog(page).locator('[type=submit]').click()
+      await dialog(page).getByRole('alert').waitFor()
+    },
+  },
+})
+
+const worked = ({ page }: Stage) => page.locator('.el-message--success').waitFor()
+async function readNews(stage: Stage) {
+  await worked(stage)
+  await stage.page.locator('.el-message').waitFor({ state: 'detached' })
+}
+/** What comes before and after a login counts without them. */
+const mayFail = [
+  '/auth/auto-auth/check-account',
+  '/auth/auto-auth/get-phone-stores',
+  '/user/user/get-user-info',
+  '/print/file-config/get-config',
+]
+
+deed('an account logs in', {
+  at: '/login?username=demo',
+  first: ({ page }) => fields(page).last().fill('demo1234'),
+  act: ({ page }) => submit(page),
+  done: worked,
+  mayFail,
+})
+
+deed('a code is sent', {
+  at: '/login',
+  async act(stage) {
+    await openCaptcha(stage)
+    await solve(stage)
+  },
+  done: worked,
+  mayFail: ['/auth/auto-auth/get-captcha', ...mayFail],
+})
+
+deed('a phone logs in', {
+  at: '/login',
+  async first(stage) {
+    const sent = { phone: '13800000000', code: '123456', scene: 'login' }
+    stage.cloud.store.sms_codes.push(sent)
+    await showPhoneTab(stage)
+    await fields(stage.page).first().fill(sent.phone)
+    await fields(stage.page).last().fill(sent.code)
+  },
+  act: ({ page }) => submit(page),
+  done: worked,
+  mayFail,
+})
+
+deed('a terminal joins its first store', {
+  at: '/login',
+  async first(stage) {
+    letGo(stage)
+    await logIn(stage, 'demo')
+  },
+  act: ({ page }) => dialog(page).getByRole('button').last().click(),
+  done: worked,
+  mayFail,
+})
+
+deed('a terminal moves to another store', {
+  at: '/login',
+  first: (stage) => logIn(stage, 'lin_chezhan'),
+  act: ({ page }) => dialog(page).getByRole('button').last().click(),
+  done: worked,
+  mayFail,
+})
+
+deed('a made-up account name is changed', {
+  at: '/login',
+  async first(stage) {
+    await logIn(stage, 'u8f3k2x91')
+    await dialog(stage.page).getByRole('button').last().click()
+    await readNews(stage)
+  },
+  async act({ page }) {
+    await dialog(page).getByRole('textbox').fill('wang_1')
+    await dialog(page).getByRole('textbox').press('Enter')
+  },
+  done: worked,
+  mayFail,
+})

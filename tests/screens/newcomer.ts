@@ -1,0 +1,25 @@
+import type { Cloud } from '../../sim/cloud'
+import type { Setting, Stage } from './studio'
+
+/** Every phone has got this code. */
+export const CODE = '135790'
+/** a phone that the cloud has never heard of */
+export const NEWCOMER = '13811112222'
+
+/** The wizard on a terminal that belongs to no store, with a cloud that makes new ones at once. */
+export const newcomer = (more: (cloud: Cloud) => void = () => {}): Setting => ({
+  at: '/onboarding',
+  main: { 'get-onboarding-completed': { value: false } },
+  cloud: (cloud) => {
+    const { store } = cloud
+    const phones = [NEWCOMER, ...store.phones.map(({ phone }) => phone)]
+    store.new_devices_join_store = null
+    store.opening_rules.takes = 0
+    store.sms_codes = phones.map((phone) => ({ phone, code: CODE, scene: 'register' }))
+    more(cloud)
+  },
+})
+
+/** The step's one filled button, whatever the language calls it. */
+export const mainButton = ({ page }: Stage) =>
+  page.locator('section .el-button--primary.el-button--large')

@@ -1,0 +1,98 @@
+import { deed } from './deed'
+import { screen } from './screen'
+import type { Stage } from './studio'
+
+const open = async ({ page }: Stage) => {
+  await page.locator('.settings nav button').nth(2).click()
+  await page.locator('.program').waitFor()
+}
+const at = { at: '/settings', as: 'demo' }
+
+screen('program', {
+  'the settings of this PC': {
+    ...at,
+    clock: '17:15',
+    cloud: ({ store }) => Object.assign(store.stores[0] ?? {}, { business_hours_mode: 2 }),
+    async until(stage) {
+      await open(stage)
+      await stage.page.locator('.store-hours dd').nth(1).waitFor()
+    },
+  },
+  'security and the store': {
+    ...at,
+    async until(stage) {
+      await open(stage)
+      await stage.page.getByText('大学路店').last().scrollIntoViewIfNeeded()
+    },
+  },
+  'the cloud is away': {
+    ...at,
+    config: { is_voice: false, auto_retry_failed: 5 },
+    cloud: (cloud) => cloud.answer('/print/file-config/get-config', { status: 500 }),
+    async until(stage) {
+      await open(stage)
+      await stage.page.getByRole('spinbutton').first().scrollIntoViewIfNeeded()
+    },
+  },
+  'a switch is refused': {
+    ...at,
+    cloud: (cloud) => cloud.answer('/print/file-config/save-switch-config', { status: 500 }),
+    async until(stage) {
+      await open(stage)
+      await stage.page.getByRole('switch').first().press('Space')
+      // Under the pointer the toast stays.
+      await stage.page.locator('.el-message--error').hover()
+    },
+  },
+  'new hours are confirmed': {
+    ...at,
+    async until(stage) {
+      await open(stage)
+      await stage.page.locator('.el-input-number__increase').first().click()
+      await stage.page.locator('.program h1').click()
+      await stage.page.getByRole('dialog').waitFor()
+    },
+  },
+  'the store is to be left': {
+    ...at,
+    async until(stage) {
+      await open(stage)
+      await stage.page.locator('.binding button').click()
+      await stage.page.getByRole('dialog').waitFor()
+    },
+  },
+})
+
+const ready = async (stage: Stage) => {
+  await open(stage)
+  await stage.page.getByText('青石数码图文').waitFor()
+}
+const saved = ({ page }: Stage) => page.locator('.el-message--success').waitFor()
+
+deed('a switch is turned', {
+  ...at,
+  first: ready,
+  act: ({ page }) => page.getByRole('switch', { name: '语音提醒' }).press('Space'),
+  done: saved,
+})
+deed('the PC gets an alias', {
+  ...at,
+  first: ready,
+  async act({ page }) {
+    await page.getByLabel('电脑别名').fill('前台')
+    await page.getByLabel('电脑别名').press('Tab')
+    await page.getByRole('button', { name: '确定' }).click()
+  },
+  done: saved,
+})
+deed('the PC leaves its store', {
+  ...at,
+  first: ready,
+  async act({ page }) {
+    await page.getByRole('button', { name: '解绑' }).click()
+    await page.getByRole('button', { name: '是' }).click()
+  },
+  done: ({ page }) => page.waitForURL(/#\/login$/),
+  // The PC is unbound by then.
+  mayFail: ['/auth/auto-auth/logout', '/print/file-config/get-config'],
+})

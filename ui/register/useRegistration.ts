@@ -1,0 +1,137 @@
+import { computed, onUnmounted, reactive, ref, shallowRef } from 'vue'
+import { newestOnly, useAction, useActionGroup } from '../actions'
+import { sendSms } from '../api/account'
+import { useCodeRequest } from '../captcha/code-request'
+import { reasonOf, toast } from '../feedback'
+import { t } from '../i18n'
+import { CREATING, FORM, IDENTITY, PHONE, REGISTERING } from '../onboarding/register/stages'
+import { CODE_LENGTH, PHONE_LENGTH } from '../rules'
+import { useApiAgent } from '../store-opening/api-agent'
+import type { OpenedStore } from '../store-opening/open-store'
+import { useMerchant } from '../store-opening/useMerchant'
+import { type FormBridge, useOpenStoreSubmit } from '../store-opening/useOpenStoreSubmit'
+
+/** Time to read what the check has found, and for the form's companies to arrive. */
+const READING_TIME = 1200
+const CALM = 300
+const pause = (time: number) => new Promise<void>((resolve) => setTimeout(resolve, time))
+
+/** One merchant's way from his phone to a store. Once the page is left, nothing of it goes on. */
+export function useRegistration(form: () => FormBridge | null, opening = useApiAgent()) {
+  let isWanted = true
+  onUnmounted(() => {
+    isWanted = false
+  })
+
+  const step = ref(PHONE)
+  const phoneForm = reactive({ phone: '', verifyCode: '' })
+  const actions = useActionGroup()
+  const known = useMerchant(phoneForm, () => isWanted, opening)
+  const { merchant, agent, opener } = known
+
+  const canVerifyPhone = computed(
+    () => phoneForm.phone.length === PHONE_LENGTH && phoneForm.verifyCode.length === CODE_LENGTH,
+  )
+  const codeRequest = useCodeRequest({
+    send: (captchaId, picked) => sendSms(phoneForm.phone, captchaId, picked),
+    onFailed: (error) => toast.error(reasonOf(error, t('register.requestFailedRetry'))),
+  })
+  function sendCode() {
+    if (codeRequest.countdown) return
+    if (phoneForm.phone.length !== PHONE_LENGTH) toast.warning(t('register.wrongPhone'))
+    else codeRequest.ask()
+  }
+
+  /** Whoever goes back and checks again starts a new count before his account is made. */
+  const identification = newestOnly()
+
+  const verify = useAction(async () => {
+    if (!canVerifyPhone.value) return toast.warning(t('register.phoneAndCodeRequired'))
+    const isNewest = identification()
+    try {
+      await known.identify()
+    } catch (error) {
+      if (isWanted) toast.error(reasonOf(error, t('forgotPassword.verifyFailed')))
+      return
+    }
+    if (!isWanted) return
+    step.value = IDENTITY
+    // Not waited for: the merchant may go back meanwhile.
+    if (merchant.userType === 'new') void registerWhenRead(isNewest)
+  }, actions)
+
+  async function registerWhenRead(isNewest: () => boolean) {
+    await pause(READING_TIME)
+    if (isWanted && isNewest() && step.value === IDENTITY) await registration.run()
+  }
+
+  /** Whoever goes back meanwhile is led on when it ends, and starts no second one. */
+  const registration = useAction(register, actions)
+
+  async function register() {
+    step.value = REGISTERING
+    try {
+      await known.register()
+      if (isWanted) step.value = FORM
+    } catch (error) {
+      if (!isWanted) return
+      toast.error(reasonOf(error, t('register.registerAccountFailed')))
+      step.value = PHONE
+    }
+  }
+
+  const comeBack = useAction(async (option: 'reuse' | 'new') => {
+    try {
+      known.chooseReturn(option)
+    } catch (error) {
+      return toast.error(reasonOf(error, t('register.registerAccountFailed')))
+    }
+    await register()
+  }, actions)
+
+  const openAnother = useAction(async () => {
+    await known.fetchErpStoresForOpen()
+    await pause(CALM)
+    if (isWanted) step.value = FORM
+  }, actions)
+
+  const created = shallowRef<OpenedStore>()
+  const submission = useOpenStoreSubmit({
+    form,
+    opener,
+    agent,
+    group: actions,
+    isWanted: () => isWanted,
+    otherwise: 'register.openStoreErrorMsg',
+    onStoreCreated(store) {
+      created.value = store
+      step.value = CREATING
+    },
+  })
+
+  /** False at the phone, where going back leaves the page. */
+  function back(): boolean {
+    if (step.value === PHONE) return false
+    const chooses = step.value === FORM && merchant.userType === 'zombie'
+    if (chooses) merchant.zombieChoice = null
+    step.value = chooses ? IDENTITY : PHONE
+    return true
+  }
+
+  return {
+    actions,
+    step,
+    phoneForm,
+    merchant,
+    agent,
+    canVerifyPhone,
+    codeRequest,
+    sendCode,
+    verify,
+    comeBack,
+    openAnother,
+    created,
+    submission,
+    back,
+  }
+}
