@@ -1,11 +1,12 @@
 import { launchTerminal } from '../sim/desktop/launch'
 import { createPc, removePc } from '../sim/pc'
 import { benchBoard } from './board.bench'
+import { benchLook } from './look.bench'
 import { benchOrderRoad } from './order-road.bench'
 import { benchStart } from './start.bench'
 
 async function main() {
-  for (const bench of [benchStart, benchBoard, benchOrderRoad]) {
+  for (const bench of [benchStart, benchBoard, benchLook, benchOrderRoad]) {
     for (const line of await bench()) console.log(line)
   }
   const pc = createPc()

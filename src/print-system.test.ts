@@ -47,6 +47,7 @@ vi.mock('./business-modules', () => {
     },
     AutoPrintQueueHandlerV2: class {
       isPaused = true
+      hasRun = false
       printerHealthChecker = null
       constructor(public mainWindow: unknown) {}
       setWebSocketClient = note('handler: link')
@@ -58,6 +59,7 @@ vi.mock('./business-modules', () => {
       startAllPrinterQueues = note('wake the printers')
       resumeQueue() {
         this.isPaused = false
+        this.hasRun = true
         pc.did.push('resume')
       }
     },
@@ -157,6 +159,15 @@ test.each`
   await initializeAutoPrintSystem()
   expect(handler().isPaused).toBe(isPaused)
   expect(toldPaused).toEqual(told)
+})
+
+test('a pause outlasts the crash of the page', async () => {
+  await initializeAutoPrintSystem()
+  handler().isPaused = true
+  openWindow()
+  await initializeAutoPrintSystem()
+  expect(handler().isPaused).toBe(true)
+  expect(toldPaused).toEqual([false, true])
 })
 
 test('a paused queue stays paused when the operator paused it during the check', async () => {

@@ -167,6 +167,8 @@ async function purgeMissingFiles() {
 async function decideQueueStart(deviceId: string, recovery: Promise<boolean> | null) {
   const handler = shellState.autoPrintQueueHandler
   if (!handler) return
+  // Who has stopped the printers to change the paper must not have them start because the page crashed.
+  if (handler.hasRun && handler.isPaused) return tellPaused(true)
   try {
     const { mainWindow } = shellState
     const before = handler.isPaused

@@ -60,9 +60,8 @@ test('a forgotten password is replaced by phone, and the new one logs in', async
   await page.getByRole('link', { name: '忘记密码' }).click()
   await page.getByLabel('请输入澜舟印坊账号绑定手机号').fill('13900000000')
   await askForCode(page, resetCode)
-  // Of his three stores the terminal's company has two.
-  await page.locator('.el-select').click()
-  await page.getByRole('option', { name: '车站店' }).click()
+  // His phone has an account in three stores; the terminal's is the first.
+  await page.locator('.el-select').getByText('大学路店').waitFor()
   await picture(page, 'a forgotten password')
   await press(page, '验证并重置密码')
   await page.getByLabel('请输入新密码（至少6位）').fill(newPassword)
@@ -73,14 +72,12 @@ test('a forgotten password is replaced by phone, and the new one logs in', async
 
   const accounts = ({ password }: { password: string }) => password === newPassword
   expect(cloud.store.accounts.filter(accounts).map(({ username }) => username)).toEqual([
-    'lin_chezhan',
+    'lin_daxue',
   ])
-  await page.getByLabel('请输入账号或手机号').fill('lin_chezhan')
+  await page.getByLabel('请输入账号或手机号').fill('lin_daxue')
   await page.getByLabel('请输入密码').fill(newPassword)
   await press(page, '登录')
-  await press(page, '确认换绑')
   await page.waitForURL(/#\/print$/)
-  expect(cloud.store.terminals.map(({ store_id }) => store_id)).toEqual([2002])
 })
 
 /** What a program that has the file open does to all others: it can be neither read nor replaced. */
@@ -122,10 +119,7 @@ async function setUp(page: Page) {
 
 test('a reinstalled terminal that starts over brings no order into its next store', async () => {
   const { cloud, pc, terminal } = shop
-  const page = await pageOf(terminal)
-  await page.evaluate(() => {
-    location.hash = '#/print'
-  })
+  const page = await terminal.page(NAME)
   await press(page, '暂停')
   await press(page, '确定暂停')
   await press(page, '确定')
@@ -136,7 +130,6 @@ test('a reinstalled terminal that starts over brings no order into its next stor
   await end(terminal, page)
 
   writeData(pc, { '.reinstall_marker': '' })
-  cloud.store.terminals = [{ ...cloud.store.terminals[0], store_id: 2001 } as never]
   const next = startTerminal({ pc, env: { SIM_HOSTS: hostRulesFor(cloud.url) } })
   const choice = await pageOf(next)
   await choice.getByText('青石数码图文').first().waitFor()
@@ -150,8 +143,8 @@ test('a reinstalled terminal that starts over brings no order into its next stor
   expect(cloud.store.terminals).toEqual([])
   expect(await choice.getByRole('button', { name: '使用现有配置' }).isDisabled()).toBe(true)
 
+  expect(readData(pc, 'print-queue.json.held').queue.map(orderOf)).toEqual([old])
   letGo()
-  expect(queued()).toEqual([old])
   await startOver(choice)
   await choice.waitForURL(/#\/onboarding$/)
   expect(queued()).toEqual([])

@@ -47,8 +47,12 @@ test('every order that the terminal holds stands on the board once', async () =>
 
   await expect.poll(() => ordersIn(page, 'failed')).toHaveLength(5)
   await picture(page, 'board with an open door')
-  await page.getByRole('button', { name: '重试' }).first().click()
-  await page.getByText('已重新加入队列').waitFor()
+  // A press does nothing while the list has only just moved under it.
+  const retried = async () => {
+    await page.getByRole('button', { name: '重试' }).first().click()
+    return page.getByText('已重新加入队列').count()
+  }
+  await expect.poll(retried).toBe(1)
   await expect.poll(() => ordersOn(page)).toEqual(all)
 
   changePrinter(pc, LASER, { state: 'ready' })

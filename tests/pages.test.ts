@@ -77,6 +77,7 @@ test('the manual shows the release platform and may only open links', async () =
 test('a maximised window comes back as large after a crash of its page', async () => {
   const terminal = startTerminal()
   const page = await terminal.page(NAME)
+  await terminal.event('window-show', { window: 1 })
   await page.evaluate(() => window.appBridge?.maximizeWindow())
   await terminal.event('window-maximize', { window: 1 })
   await terminal.crash(page)

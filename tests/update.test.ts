@@ -92,6 +92,8 @@ test('whatever breaks an update, a few clicks bring it to its end, and no print 
   await operator.reads('检测到 1 个任务正在打印')
   await picture(operator.page, 'update, an order is printing')
   await operator.press('继续打印，稍后手动更新')
+  // Whoever puts the dialog away finds the update there.
+  await operator.page.getByRole('button', { name: TAG }).waitFor()
   changePrinter(pc, LASER, { pageMs: 10 })
   expect(await paperOf(pc, LASER)).toHaveLength(1)
   await expect.poll(statuses).toEqual([])

@@ -7,11 +7,27 @@ import type { AppBridge } from '../src/preload/app-bridge'
 export const bridge = new Proxy({} as AppBridge, {
   get(_target, name: string) {
     const member = window.appBridge?.[name as keyof AppBridge]
-    if (member) return member
-    if (name.startsWith('on')) return () => () => {}
+    const isEvent = name.startsWith('on')
+    if (member) return isEvent ? answeringNothing(member as Listen) : member
+    if (isEvent) return () => () => {}
     return () => Promise.reject(new Error(`the bridge has no ${name}`))
   },
 })
+
+type Listen = (...values: unknown[]) => unknown
+
+/**
+ * What a listener gives back crosses over to the preload script. A reactive object cannot: the call fails,
+ * and all who listen after it hear nothing.
+ */
+const answeringNothing =
+  (listen: Listen): Listen =>
+  (...values) =>
+    listen(
+      ...values.map((value) =>
+        typeof value === 'function' ? (...told: unknown[]) => void value(...told) : value,
+      ),
+    )
 
 /** For a request that is left out, not failed, where the bridge lacks it. */
 export const bridgeHas = (name: keyof AppBridge) => window.appBridge?.[name] !== undefined

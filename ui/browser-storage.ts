@@ -41,15 +41,30 @@ type KeptText =
   /** where an older version kept the mark of a reinstalled terminal */
   | 'pending_reinstall_bind'
 
+/** What the browser did not store, as on a full disk. It lasts as long as the page. */
+const unstored = new Map<string, string>()
+
+const read = (key: string) => unstored.get(key) ?? localStorage.getItem(key)
+
+function write(key: string, text: string) {
+  try {
+    localStorage.setItem(key, text)
+    unstored.delete(key)
+  } catch (error) {
+    console.error(`[Storage] ${key} is kept for this page only:`, error)
+    unstored.set(key, text)
+  }
+}
+
 /** Empty when nothing is kept. */
-export const keptText = (key: KeptText) => localStorage.getItem(key) ?? ''
+export const keptText = (key: KeptText) => read(key) ?? ''
 
 /** A damaged record counts as absent. */
 export function keptRecord<Key extends keyof KeptRecords>(
   key: Key,
   onDamage?: (error: unknown) => void,
 ): Partial<KeptRecords[Key]> | undefined {
-  const text = localStorage.getItem(key)
+  const text = read(key)
   if (text === null) return undefined
   try {
     const value: unknown = JSON.parse(text)
@@ -61,13 +76,21 @@ export function keptRecord<Key extends keyof KeptRecords>(
   }
 }
 
-export const keepText = (key: KeptText, text: string) => localStorage.setItem(key, text)
+export const keepText = (key: KeptText, text: string) => write(key, text)
 
 export const keepRecord = <Key extends keyof KeptRecords>(key: Key, record: KeptRecords[Key]) =>
-  localStorage.setItem(key, JSON.stringify(record))
+  write(key, JSON.stringify(record))
 
 export function forget(...keys: (KeptText | keyof KeptRecords)[]) {
-  for (const key of keys) localStorage.removeItem(key)
+  for (const key of keys) {
+    unstored.delete(key)
+    localStorage.removeItem(key)
+  }
+}
+
+export function forgetAll() {
+  unstored.clear()
+  localStorage.clear()
 }
 
 /** Whether the wizard has recorded a company. */

@@ -20,9 +20,12 @@ export const toast = {
   closeAll: () => ElMessage.closeAll(),
 }
 
+/** What the platform puts before the reason of a request that the main process refused. */
+const REMOTE = /^Error invoking remote method '[^']*': (\w*Error: )?/
+
 /** A failure's own text, which the cloud client has made readable, else the given one. */
 export const reasonOf = (error: unknown, otherwise: string) =>
-  (error instanceof Error && error.message) || otherwise
+  (error instanceof Error && error.message.replace(REMOTE, '')) || otherwise
 
 interface Question {
   title: string

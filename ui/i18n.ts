@@ -73,10 +73,22 @@ export async function ensureLocale(code: string) {
   if (isLocaleLoaded(code)) return
   if (!isLanguage(code)) throw new Error(`there is no catalogue for ${code}`)
   const [texts, kit] = await (catalogues[code] as Loads)()
-  const samples = texts.default as Catalogue
-  i18n.global.setLocaleMessage(code, withDeploymentValues(samples, deployment.texts) as never)
+  const catalogue = withDeploymentValues(texts.default as Catalogue, deployment.texts)
+  i18n.global.setLocaleMessage(code, prepared(catalogue) as never)
   kitTexts.set(code, kit.default)
 }
+
+/**
+ * Most texts hold neither values nor links. As functions they are neither parsed nor looked up by their
+ * whole wording at each use, of which a new language brings thousands at once.
+ */
+const prepared = (texts: object): object =>
+  Object.fromEntries(
+    Object.entries(texts).map(([name, text]: [string, string | object]) => {
+      if (typeof text === 'object') return [name, prepared(text)]
+      return [name, /[@{}|]/.test(text) ? text : () => text]
+    }),
+  )
 
 export const currentLocale = (): string => i18n.global.locale.value
 

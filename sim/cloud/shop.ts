@@ -29,8 +29,8 @@ export interface Shop extends MerchantSide {
   orders: Order[]
   /** what the order server had for the terminals, newest first */
   pushes: PushLogEntry[]
-  /** who has proved to hold a phone and may set a new password */
-  phone_tokens: { token: string; phone: string }[]
+  /** who has proved to hold a phone and may set a new password, or has set this one */
+  phone_tokens: { token: string; phone: string; password?: string }[]
   /** tokens given out; one without an account belongs to a device only */
   sessions: { token: string; username: string | null }[]
   /** captchas that have not served for a code yet */

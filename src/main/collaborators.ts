@@ -19,6 +19,8 @@ export type { UpdateChecker }
 export interface PrintQueueHandler {
   mainWindow: BrowserWindow | null
   isPaused: boolean
+  /** a pause since then is the operator's */
+  hasRun: boolean
   /** the queue stays paused, whoever starts it */
   hasEnded: boolean
   printerHealthChecker: PrinterHealthChecker | null

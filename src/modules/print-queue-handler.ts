@@ -30,6 +30,8 @@ type Stamped<Result> = { result: Result; timestamp: number }
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the groups bring what the interface declares
 export class AutoPrintQueueHandlerV2 {
   isPaused = true
+  /** it has printed, or could have: a pause since then is the operator's */
+  hasRun = false
   /** the program is on its way out: the queue stays paused */
   hasEnded = false
   printerHealthChecker: PrinterHealthChecker | null = null

@@ -1,5 +1,6 @@
 import { isSameGroup } from '../modules/order/order-match'
 import { buildOrderItems, buildQueueItem } from '../modules/order/print-task-builder'
+import { isRecent } from '../shared/recent'
 import type { CloudId } from '../shared/records/cloud'
 import type { OrderData } from '../shared/records/order-data'
 import type { PrintTask } from '../shared/records/print-task'
@@ -63,5 +64,5 @@ function isSameOrder(queued: PrintTask, { order_id, order_sn }: PrintTask) {
 function isStuck({ id, status, createdAt }: PrintTask) {
   if (status !== 'received' && status !== 'processing') return false
   if (shellState.autoPrintQueueHandler?._isTaskBeingExecuted(id)) return false
-  return !createdAt || Date.now() - Date.parse(createdAt) > STUCK_THRESHOLD_MS
+  return !createdAt || !isRecent(Date.parse(createdAt), STUCK_THRESHOLD_MS)
 }

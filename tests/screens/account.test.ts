@@ -40,11 +40,16 @@ screen('profile', {
 
 screen('forgotten password', {
   'several stores': {
-    at: '/forgot-password',
+    at: '/onboarding',
     cloud: (cloud) => {
       cloud.store.new_devices_join_store = null
     },
     until: async (stage) => {
+      // A PC without a store begins with the wizard.
+      await stage.page.locator('section').waitFor()
+      await stage.page.evaluate(() => {
+        location.hash = '#/forgot-password'
+      })
       await enterPhone(stage, '13900000000')
       await stage.page.locator('.el-select').nth(1).waitFor()
     },

@@ -1,4 +1,5 @@
 import { afterAll, expect, test } from 'vitest'
+import type { Fault } from '../../sim/cloud'
 import { closeStudio, openScreen, type Setting, type Stage } from './studio'
 
 interface Deed extends Setting {
@@ -21,11 +22,8 @@ const SILENCE = 65_000
  */
 export function deed(name: string, deed: Deed) {
   test(`${name}, whatever the cloud answers`, async () => {
-    const paths = await requestsOf(deed)
-    for (const path of paths.filter((path) => !deed.mayFail?.includes(path))) {
-      for (const fault of [{ status: 500 }, { hang: true }]) {
-        await survives(deed, path, fault)
-      }
+    for (const path of await requestsOf(deed)) {
+      if (!deed.mayFail?.includes(path)) await survives(deed, path)
     }
   })
   afterAll(closeStudio)
@@ -43,24 +41,28 @@ async function requestsOf(deed: Deed): Promise<string[]> {
   return [...new Set(paths)]
 }
 
-async function survives(deed: Deed, path: string, fault: { status?: number; hang?: boolean }) {
+async function survives(deed: Deed, path: string) {
   const stage = await openScreen({ clock: true, ...deed })
-  const { page, cloud } = stage
   await deed.first?.(stage)
-  const asked = cloud.requests.filter((request) => request.path === path).length
+  await failsOpenly(deed, stage, path, { status: 500 })
+  await failsOpenly(deed, stage, path, { hang: true })
+  stage.cloud.answer(path)
+  await deed.act(stage)
+  await deed.done(stage)
+  await stage.close()
+}
+
+async function failsOpenly(deed: Deed, stage: Stage, path: string, fault: Fault) {
+  const { page, cloud } = stage
+  const what = `${path} ${fault.hang ? 'never answered' : 'refused'}`
+  const asked = () => cloud.requests.filter((request) => request.path === path).length
+  const before = asked()
   cloud.answer(path, fault)
   await deed.act(stage)
-  await expect
-    .poll(() => cloud.requests.filter((request) => request.path === path).length)
-    .toBeGreaterThan(asked)
+  await expect.poll(asked, { message: what }).toBeGreaterThan(before)
   if (fault.hang) await page.clock.fastForward(SILENCE)
-  const what = `${path} ${fault.hang ? 'never answered' : 'refused'}`
   await expect
     .poll(() => page.locator('button.is-loading, [aria-busy="true"]').count(), { message: what })
     .toBe(0)
   expect(await page.locator('.el-message--success').allTextContents(), what).toEqual([])
-  cloud.answer(path)
-  await deed.act(stage)
-  await deed.done(stage)
-  await stage.close()
 }

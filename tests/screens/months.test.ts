@@ -1,10 +1,9 @@
-import type { Page } from 'playwright-core'
+import type { Page, Request } from 'playwright-core'
 import { afterAll, expect, test } from 'vitest'
 import { openMetrics } from './metrics'
 import { closeStudio, openScreen } from './studio'
 
 const ROUTES = [
-  '/print',
   '/settings',
   '/logs',
   '/profile',
@@ -17,6 +16,8 @@ const ROUTES = [
   '/onboarding',
   '/agreement',
   '/privacy',
+  // Where the terminal stays: here something repeats itself.
+  '/print',
 ]
 /** Longer than anything on the page waits. */
 const QUIET = 120_000
@@ -39,6 +40,7 @@ test('after months in the tray the page holds no more than after a day', async (
   }
   await page.evaluate(visit, { routes: ROUTES, rounds: 10 })
   const before = await holdings()
+  expect(Math.min(...Object.values(before))).toBeGreaterThan(0)
   await page.evaluate(visit, { routes: ROUTES, rounds: 90 })
   const after = await holdings()
   const most = Object.fromEntries(
@@ -51,12 +53,11 @@ test('after months in the tray the page holds no more than after a day', async (
 
 /** Completes when no request is under way. */
 function followRequests(page: Page) {
-  let pending = 0
-  page.on('request', () => (pending += 1))
-  for (const end of ['requestfinished', 'requestfailed'] as const) {
-    page.on(end as 'requestfinished', () => (pending -= 1))
-  }
-  return () => expect.poll(() => pending).toBe(0)
+  const pending = new Set<Request>()
+  page.on('request', (request) => pending.add(request))
+  page.on('requestfinished', (request) => pending.delete(request))
+  page.on('requestfailed', (request) => pending.delete(request))
+  return () => expect.poll(() => pending.size).toBe(0)
 }
 
 declare global {

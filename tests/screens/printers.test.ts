@@ -68,6 +68,11 @@ screen('printers', {
     cloud: (cloud) => cloud.answer('/print/*', { status: 500 }),
     until: ({ page }) => page.locator('main .empty:visible button').waitFor(),
   },
+  'the cloud is slow': {
+    ...documents,
+    cloud: (cloud) => cloud.answer('/print/printer/*', { hang: true }),
+    until: ({ page }) => page.locator('main .unread:visible').waitFor(),
+  },
   'a new one': {
     ...documents,
     until: async (stage) => {

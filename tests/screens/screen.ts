@@ -31,20 +31,17 @@ export function screen(name: string, states: Record<string, State>) {
     const taken = takesAll ? looks : [looks[turn % looks.length] as Look]
     return taken.map((look) => ({ state, setting, look }))
   })
-  test.concurrent.each(takes)(
-    `${name}: $state ($look.language)`,
-    async ({ state, setting, look }) => {
-      const stage = await openScreen(setting, look)
-      try {
-        await setting.until(stage)
-        const { language, isDark, size } = look
-        const details = [language, isDark ? 'dark' : 'light', size.height].join('.')
-        await picture(stage.page, `screens/${name}/${state}.${details}`)
-        expect(await lookOver(stage.page)).toEqual([])
-      } finally {
-        await stage.close()
-      }
-    },
-  )
+  test.each(takes)(`${name}: $state ($look.language)`, async ({ state, setting, look }) => {
+    const stage = await openScreen(setting, look)
+    try {
+      await setting.until(stage)
+      const { language, isDark, size } = look
+      const details = [language, isDark ? 'dark' : 'light', size.height].join('.')
+      await picture(stage.page, `screens/${name}/${state}.${details}`)
+      expect(await lookOver(stage.page)).toEqual([])
+    } finally {
+      await stage.close()
+    }
+  })
   afterAll(closeStudio)
 }

@@ -41,9 +41,7 @@ screen('shell', {
     main: { 'get-close-password-prompt': { value: { visible: true, error: true } } },
     until: async ({ page }) => {
       await page.getByRole('dialog').getByRole('alert').waitFor()
-      await expect
-        .poll(() => page.evaluate(() => document.activeElement?.id))
-        .toBe('close-password')
+      await page.waitForFunction(() => document.activeElement?.id === 'close-password')
     },
   },
 })

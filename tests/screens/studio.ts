@@ -58,6 +58,20 @@ const theBrowser = () => {
 export async function closeStudio() {
   await (await browser)?.close()
   browser = undefined
+  idle.usual.length = idle.wound.length = 0
+}
+
+/** Tabs that a test is done with. A new one takes longer to open than most tests to run. */
+const idle: Record<'usual' | 'wound', Page[]> = { usual: [], wound: [] }
+
+async function openTab(): Promise<Page> {
+  const context = await (await theBrowser()).newContext({
+    reducedMotion: 'reduce',
+    timezoneId: 'Asia/Shanghai',
+  })
+  context.setDefaultTimeout(PATIENCE_MS)
+  await context.addInitScript({ path: FAKES })
+  return context.newPage()
 }
 
 const usualLook: Look = { language: 'zh-CN', isDark: false, size: SIZES[0] }
@@ -76,18 +90,20 @@ export async function openScreen(setting: Setting, look: Look = usualLook): Prom
   // The settings page takes over the theme that the cloud remembers.
   const terminal = terminalOf(cloud.store, DEVICE)
   if (terminal) terminal.is_dark = Number(look.isDark)
-  const context = await (await theBrowser()).newContext({
-    viewport: look.size,
-    reducedMotion: 'reduce',
-    timezoneId: 'Asia/Shanghai',
-  })
-  context.setDefaultTimeout(PATIENCE_MS)
+  // A time of the day can be set once only.
+  const kind = setting.clock ? 'wound' : 'usual'
+  const isKept = typeof setting.clock !== 'string'
+  const kept = isKept ? idle[kind].pop() : undefined
+  const page = kept ?? (await openTab())
+  const context = page.context()
+  await page.setViewportSize(look.size)
   await context.route(/^https?:/, (route) => toCloud(route, cloud))
-  await context.addInitScript({ path: FAKES })
-  await context.addInitScript(
-    ({ config, instead, storage }) => {
-      if (sessionStorage.getItem('is set up')) return // the page is loaded again
-      sessionStorage.setItem('is set up', 'yes')
+  const setUp = await context.addInitScript(
+    ({ id, config, instead, storage }) => {
+      if (sessionStorage.getItem('set up for') === id) return // the page is loaded again
+      localStorage.clear()
+      sessionStorage.clear()
+      sessionStorage.setItem('set up for', id)
       for (const [key, text] of Object.entries(storage)) localStorage.setItem(key, text)
       const main = window.fakeMain
       void main.bridge.updateAppConfig(config)
@@ -97,13 +113,13 @@ export async function openScreen(setting: Setting, look: Look = usualLook): Prom
       }
     },
     {
+      id: cloud.url,
       config: { language: look.language, is_dark: look.isDark, ...setting.config },
       instead: setting.main ?? {},
       storage,
     },
   )
-  const page = await context.newPage()
-  if (setting.clock) {
+  if (setting.clock && !kept) {
     const time = setting.clock === true ? '10:00' : setting.clock
     await page.clock.install({ time: new Date(`2027-03-01T${time}:00+08:00`) })
   }
@@ -115,7 +131,15 @@ export async function openScreen(setting: Setting, look: Look = usualLook): Prom
     page,
     cloud,
     async close() {
-      await context.close()
+      try {
+        await page.goto('about:blank')
+        await setUp.dispose()
+        await context.unrouteAll({ behavior: 'ignoreErrors' })
+        if (isKept) idle[kind].push(page)
+        else await context.close()
+      } catch {
+        await context.close() // it has crashed, say
+      }
       await cloud.stop()
     },
   }

@@ -39,6 +39,11 @@ test.each([
   if (failure) expect(failure).toBeInstanceOf(RequestError)
 })
 
+test('lists arrive without their empty entries', async () => {
+  cloud.replies['/a'] = { data: [null, { stores: [1, null] }] }
+  expect((await apiPost('/a')).data).toEqual([{ stores: [1] }])
+})
+
 test('neither a silent cloud nor a reply that breaks off keeps anybody waiting', async () => {
   vi.useFakeTimers()
   cloud.replies['/a'] = 'silent'
@@ -48,7 +53,7 @@ test('neither a silent cloud nor a reply that breaks off keeps anybody waiting',
 
   vi.stubGlobal('fetch', async (_address: string, { signal }: RequestInit) => ({
     ok: true,
-    json: () =>
+    text: () =>
       new Promise((_, fail) => signal?.addEventListener('abort', () => fail(signal.reason))),
   }))
   const half = failureOf('/a')

@@ -36,7 +36,7 @@ export async function apiRequest<Data = unknown>(
       }),
     )
     // A reply can fall silent in its middle, too.
-    const read = limited(timer, response.json()).then((body): Body => body ?? {})
+    const read = limited(timer, response.text()).then(parse)
     const body = response.ok ? await read : await read.catch((): Body => ({}))
     const refusal = response.ok ? refusalIn(body) : errorIn(body, response.status)
     if (!refusal) return body as ApiEnvelope<Data>
@@ -55,6 +55,12 @@ export async function apiRequest<Data = unknown>(
 /** Without a body the request carries none. */
 export const apiPost = <Data = unknown>(path: string, body?: object) =>
   apiRequest<Data>(path, { method: 'POST', ...(body && { body: JSON.stringify(body) }) })
+
+/** An entry that is null says nothing, and would stop whoever shows its list. */
+const parse = (text: string): Body =>
+  JSON.parse(text, (_name, value) =>
+    Array.isArray(value) ? value.filter((entry) => entry !== null) : value,
+  ) ?? {}
 
 const addressOf = (path: string) =>
   path.startsWith('http') ? path : (BASE_URL || DEV_API_PREFIX) + path

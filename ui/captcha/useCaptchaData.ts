@@ -25,7 +25,7 @@ export function useCaptchaData() {
     loading.value = refreshing.value = true
     try {
       const captcha: Partial<Captcha> = contentOf(await getCaptcha())
-      const { captcha_id, grid, target_icons = [] } = captcha
+      const { captcha_id, grid, target_icons } = captcha
       if (!captcha_id || !Array.isArray(grid)) {
         console.error('Invalid captcha data:', captcha)
         toast.error(t('captcha.fetchFailedFormat'))
@@ -33,7 +33,9 @@ export function useCaptchaData() {
       }
       captchaId.value = captcha_id
       icons.value = grid.map((emoji) => ({ emoji }))
-      targetIndices.value = target_icons.map((icon) => grid.indexOf(icon)).filter((at) => at >= 0)
+      targetIndices.value = (target_icons ?? [])
+        .map((icon) => grid.indexOf(icon))
+        .filter((at) => at >= 0)
     } catch (error) {
       console.error('Captcha error:', error)
       if (!isGone) toast.error(reasonOf(error, t('captcha.fetchFailed')))

@@ -1,9 +1,10 @@
 import { forget, keptText } from '../browser-storage'
 import { usePageRouter } from '../page'
+import { pause } from '../pause'
 
 /** Time to read that it has worked. */
 const NEWS_LASTS = 300
-export const newsIsRead = () => new Promise<void>((resolve) => setTimeout(resolve, NEWS_LASTS))
+export const newsIsRead = () => pause(NEWS_LASTS)
 
 /** Where somebody goes who has logged in. */
 export function useAfterLogin() {

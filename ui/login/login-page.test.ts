@@ -153,17 +153,40 @@ test('a login by SMS waits for the stores, also while the phone is still to be c
   expect(seen.went).toEqual(['/print'])
 })
 
-test('the store that somebody has chosen stays chosen when a code is sent', async () => {
+test("the terminal's own store is offered once it is known, but a choice stays", async () => {
+  const own = cloud.replies['/print/file-config/get-config'] as object
+  cloud.replies['/print/file-config/get-config'] = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 1000))
+    return own
+  }
   const { sms } = await open()
   sms.form.phone = PHONE
   sms.handlePhoneBlur()
   await pass(500)
+  expect(sms.lookup.found.selectedStoreId).toBe(31)
+  await pass(500)
+  const sendCode = async () => {
+    await sms.code.handleCaptchaSuccess('id', [1, 2, 3])
+    await pass(0)
+  }
+  await sendCode()
   expect(sms.lookup.found.selectedStoreId).toBe(72)
-  sms.lookup.found.selectedStoreId = 71
-  await sms.code.handleCaptchaSuccess('id', [1, 2, 3])
-  await pass(0)
-  expect(cloud.bodiesOf(STORES)).toHaveLength(2)
+  sms.lookup.choose(71)
+  await sendCode()
+  expect(cloud.bodiesOf(STORES)).toHaveLength(3)
   expect(sms.lookup.found.selectedStoreId).toBe(71)
+})
+
+test('nobody is logged in to the stores of a phone that was typed meanwhile', async () => {
+  const { sms } = await open()
+  Object.assign(sms.form, { phone: PHONE, smsCode: '123456' })
+  cloud.replies[STORES] = async () => {
+    sms.form.phone = '13911111111'
+    return { data: { companies: [company(7, 71)] } }
+  }
+  await sms.handleSmsLogin.run()
+  expect(cloud.bodiesOf(STORES)).toHaveLength(1)
+  expect(cloud.bodiesOf(BY_SMS)).toEqual([])
 })
 
 test.each([

@@ -23,7 +23,10 @@ export function useSmsLogin(
   const form = reactive({ phone: '', smsCode: '', rememberMe: false })
   const lookup = useStoreLookup(deviceBoundTenant, { minLength: PHONE_LENGTH, isPhone: true })
 
-  const handlePhoneBlur = () => lookup.checkSoon(form.phone)
+  /** A login asks for the stores itself, and must not lose its answer. */
+  function handlePhoneBlur() {
+    if (!handleSmsLogin.busy) lookup.checkSoon(form.phone)
+  }
 
   function restoreRememberedPhone() {
     form.phone = keptText('remembered_phone')
@@ -37,7 +40,6 @@ export function useSmsLogin(
       return sendSms(sentTo, captchaId, picked, 'login', deviceBoundTenant.value?.tenantId)
     },
     onSent() {
-      // A login has asked for the stores itself, and must not lose its answer.
       if (form.phone === sentTo && !handleSmsLogin.busy) void lookup.lookUp(sentTo)
     },
     onFailed: (error) => toast.error(failureText(error, t('login.sendSmsFailed'))),
@@ -55,6 +57,8 @@ export function useSmsLogin(
     // The stores that are shown now are the ones that count.
     lookup.dropQuestions()
     if (!lookup.found.stores.length) await lookup.lookUp(phone)
+    // Somebody else has been entered meanwhile: the stores may be his.
+    if (form.phone !== phone) return
     const storeId = lookup.found.selectedStoreId
     const loginParams = {
       phone,
@@ -64,8 +68,10 @@ export function useSmsLogin(
       store_id: storeId,
     }
     try {
-      await follow(await user.loginBySms(loginParams), callbacks, {
-        register: { smsInfo: { phone, smsCode, rememberMe, storeId } },
+      const outcome = await user.loginBySms(loginParams)
+      const known = ('phone' in outcome && outcome.phone) || phone
+      await follow(outcome, callbacks, {
+        register: { smsInfo: { phone: known, smsCode, rememberMe, storeId } },
         move: { isSms: true, loginParams },
       })
     } catch (error) {

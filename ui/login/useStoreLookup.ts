@@ -32,10 +32,19 @@ export function useStoreLookup(
   { minLength, isPhone, noStoreText }: Kind,
 ) {
   const found = reactive({ checkError: '', ...nothingFound() })
+  /** what the operator has picked himself */
+  let chosen: PhoneStore['store_id'] | undefined
   const ask = newestOnly()
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const clearStores = () => Object.assign(found, nothingFound())
+  function clearStores() {
+    chosen = undefined
+    Object.assign(found, nothingFound())
+  }
+
+  function choose(storeId: PhoneStore['store_id']) {
+    found.selectedStoreId = chosen = storeId
+  }
 
   /** No question that was asked before counts any more, or it would bring in somebody else's stores. */
   function dropQuestions() {
@@ -104,7 +113,7 @@ export function useStoreLookup(
     const stores = company.stores ?? []
     const the = (id: unknown) => stores.find(({ store_id }) => Number(store_id) === Number(id))
     // Asked again for the same person, the choice that was made stays.
-    const selected = the(found.selectedStoreId) ?? the(storeId) ?? stores[0]
+    const selected = the(chosen) ?? the(storeId) ?? stores[0]
     Object.assign(found, {
       companies,
       selectedCompanyId: Number(company.tenant_id),
@@ -113,7 +122,7 @@ export function useStoreLookup(
     })
   }
 
-  return { found, checkSoon, lookUp, clear, dropQuestions }
+  return { found, choose, checkSoon, lookUp, clear, dropQuestions }
 }
 
 export const isUnknownAccount = (error: unknown) =>

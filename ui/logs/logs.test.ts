@@ -59,6 +59,10 @@ test('the push log is asked by page and filter, and a page beyond the last gives
   cloud.replies[LIST] = { code: 200, data: { list: rows(20) } }
   await remote.log.changePage(2)
   expect([remote.log.pagination.page, remote.log.failed.value]).toEqual([2, false])
+  // The table could not be drawn from anything but rows.
+  cloud.replies[LIST] = { code: 200, data: { list: {} } }
+  await remote.log.fetch()
+  expect(remote.successCountRemote.value).toBe(0)
 })
 
 test('the newest question fills the table, and the same level twice means all levels', async () => {

@@ -27,7 +27,7 @@ export function useRemoteLogs() {
         ...(messageType && { message_type: messageType }),
         ...(days && { start_date: days[0], end_date: days[1] }),
       })
-      return { list: data?.list ?? [], total: data?.total ?? 0 }
+      return { list: Array.isArray(data?.list) ? data.list : [], total: data?.total ?? 0 }
     },
     () => t('logs.remoteFetchFailed'),
   )

@@ -66,6 +66,13 @@ test('this PC joins the store by the numbers of the printing platform', async ()
   ])
 })
 
+test('a company is never named by one count and its store by the other', async () => {
+  cloud.replies[CONVERT] = { data: { qvd_tenant_id: 12, qvd_store_id: 0 } }
+  const step = open(true)
+  await step.confirm()
+  expect(cloud.bodiesOf(BIND)).toMatchObject([{ tenant_id: 11, store_id: 21 }])
+})
+
 test('whoever goes back finds his own numbers, whenever the others arrive', async () => {
   const store = useOnboardingStore()
   const whatIsKept = () => [

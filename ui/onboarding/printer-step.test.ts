@@ -17,7 +17,12 @@ beforeEach(async () => {
   ;({ main, cloud } = await setUpPage())
   toasts = hearToasts()
   keepRecord('terminalInfo', { terminal_id: 31, tenant_id: 12, store_id: 22 })
-  cloud.replies[DOCUMENTS] = { data: [{ id: 1, name: 'Old' }] }
+  cloud.replies[DOCUMENTS] = {
+    data: [
+      { id: 1, name: 'Old', is_active: 1 },
+      { id: 3, name: 'Laser', is_active: 0 },
+    ],
+  }
 })
 afterEach(() => void vi.useRealTimers())
 

@@ -42,6 +42,10 @@ export function usePlatformIds() {
       if (isLeft) return
       const tenant = Number(found.qvd_tenant_id)
       const store = Number(found.qvd_store_id)
+      // The company by the one count and the store by the other would name another store.
+      if (tenant > 0 && tenant !== tenantId && storeId > 0 && !(store > 0)) {
+        throw new Error('the store is not known there yet')
+      }
       if (tenant > 0 && tenant !== tenantId) takeTenant(tenant)
       if (store > 0 && store !== storeId) takeStore(storeId, store)
     } catch (error) {

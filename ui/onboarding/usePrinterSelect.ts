@@ -11,6 +11,7 @@ import { contentOf } from '../api/sign-in'
 import { keptRecord } from '../browser-storage'
 import { toast } from '../feedback'
 import { t } from '../i18n'
+import { isOn } from '../is-on'
 import { whilePageShown } from '../page'
 
 /** A printer that is plugged in shows up without a press. */
@@ -111,7 +112,7 @@ export function usePrinterSelect(onNext: () => void) {
 }
 
 const activeOf = <Printer extends { is_active?: boolean | number }>(list: Printer[]) =>
-  Array.isArray(list) ? list.filter(({ is_active }) => is_active !== false) : []
+  Array.isArray(list) ? list.filter(({ is_active }) => isOn(is_active ?? true)) : []
 
 const getPrinterName = ({ name }: InstalledPrinter) => name
 

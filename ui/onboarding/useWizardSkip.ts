@@ -1,7 +1,8 @@
+import { forget } from '../browser-storage'
 import { confirmed } from '../feedback'
 import { t } from '../i18n'
 import { useOnboardingStore } from '../stores/onboarding'
-import { PRINTER_STEP } from '../stores/onboarding-rules'
+import { PRINTER_STEP, STORE_STEP } from '../stores/onboarding-rules'
 
 /** Leaves a step out, after a question where the operator would miss something. */
 export function useWizardSkip(fromLogin: () => boolean, end: () => Promise<void>) {
@@ -20,6 +21,8 @@ export function useWizardSkip(fromLogin: () => boolean, end: () => Promise<void>
       no: t('onboarding.continueSetup'),
     })
     if (!isSure) return
+    // The login page would take it for this terminal's company, and read its number as another one's.
+    if (step === STORE_STEP) forget('onboarding_tenant_info')
     await onboarding.skipStep(step)
     await (onboarding.shouldSkipToEnd(step) ? end() : onboarding.nextStep())
   }

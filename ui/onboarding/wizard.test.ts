@@ -1,6 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { ElMessageBox } from 'element-plus'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { effectScope, nextTick } from 'vue'
 import { useActionGroup } from '../actions'
+import { keepRecord, keptRecord } from '../browser-storage'
 import { t } from '../i18n'
 import { useOnboardingStore } from '../stores/onboarding'
 import { usePrinterStore } from '../stores/printer'
@@ -12,6 +14,7 @@ import { useTenantSelect } from './useTenantSelect'
 import { useWizardEnd } from './useWizardEnd'
 import { useWizardNavigation } from './useWizardNavigation'
 import { useWizardPageState } from './useWizardPageState'
+import { useWizardSkip } from './useWizardSkip'
 import { alone } from './wizard-actions'
 
 const router = vi.hoisted(() => ({
@@ -93,6 +96,17 @@ test('a store that was opened here goes to the device step with its account', as
   })
   expect(store.storeBindData).toMatchObject({ selectedStoreId: 22, needRegisterDevice: true })
   expect(JSON.stringify({ ...localStorage })).not.toContain(account.password)
+})
+
+test('whoever leaves the stores out leaves no company behind that the login would go by', async () => {
+  await useOnboardingStore().setStep(2)
+  keepRecord('onboarding_tenant_info', { tenant_id: 11, tenant_name: '青石', phone: '138' })
+  const question = vi.spyOn(ElMessageBox, 'confirm').mockResolvedValue('confirm' as never)
+  onTestFinished(() => question.mockRestore())
+  const end = vi.fn(async () => {})
+  await useWizardSkip(() => true, end).handleSkipStep()
+  expect(end).toHaveBeenCalledOnce()
+  expect(keptRecord('onboarding_tenant_info')).toBeUndefined()
 })
 
 test('the queue starts when it is known that the store has a printer', async () => {

@@ -131,6 +131,27 @@ test('a refused deletion says why and asks for the list anew; a retry is asked f
   expect(told).toEqual(['success: 已重新加入队列'])
 })
 
+test('an answer counts for what stood on the board when it was asked for', async () => {
+  board({ failed: [entry('1')], isPaused: false })
+  const queue = usePrintQueueStore()
+  await queue.fetchQueue()
+  const { deleteJob, clearQueue, switchTab } = levers()
+  const meanwhile = (update: Parameters<typeof queue.updateFromEventData>[0]) =>
+    vi.mocked(feedback.confirmed).mockImplementationOnce(async () => {
+      queue.updateFromEventData(update)
+      return true
+    })
+
+  // Another order fails; then the printer has recovered, and the first one waits for it again.
+  meanwhile({ queue: [], records: { success: [], partial: [], failed: [entry('2'), entry('1')] } })
+  switchTab('failed')
+  await clearQueue()
+  meanwhile({ queue: [{ id: '1', status: 'received' }] })
+  await deleteJob('1', 'failed')
+  expect(told).toEqual(['error: 操作失败，请重试', expect.stringContaining('warning: 待打印任务')])
+  expect([main.sentTo('clear-queue-tasks'), main.sentTo('delete-queue-task')]).toEqual([[], []])
+})
+
 test('the search waits for a pause in typing, and a new tab begins without one', async () => {
   board({ completed: [entry('A1'), entry('B2')], isPaused: false })
   await usePrintQueueStore().fetchQueue()
@@ -196,4 +217,15 @@ test.each<[string, boolean, () => unknown]>([
   await vi.advanceTimersByTimeAsync(2500)
   expect(await answer).toBe(expected)
   expect(hasAvailablePrinter.value).toBe(expected)
+})
+
+test('a later visit shows the board at once, until the cloud says that no printer is left', async () => {
+  shopHas({ is_active: 1 })
+  await onPage(usePrinterCheck).unit.checkPrinterAvailability()
+  shopHas({ is_active: 0 })
+  const { hasAvailablePrinter, checkPrinterAvailability } = onPage(usePrinterCheck).unit
+  const answer = checkPrinterAvailability()
+  expect(hasAvailablePrinter.value).toBe(true)
+  expect(await answer).toBe(false)
+  expect(hasAvailablePrinter.value).toBe(false)
 })

@@ -16,6 +16,9 @@ export interface JobLane {
   queueJobs: PrintJob[]
 }
 
+/** A lane's jobs from above to below. */
+export const rowsOf = ({ printingJobs, queueJobs }: JobLane) => [...printingJobs, ...queueJobs]
+
 export const isWaiting = ({ status }: PrintJob) => status === 'received' || status === 'processing'
 
 /** Whether a job has the words that are searched for; all have none. */

@@ -6,6 +6,7 @@ import { confirmed, notice, reasonOf, toast } from '../feedback'
 import { t } from '../i18n'
 import type { PrintJob } from '../stores/print-job'
 import { usePrintQueueStore } from '../stores/print-queue'
+import { isWaiting } from './job-lanes'
 import { titleOf } from './useJobDisplay'
 import type { useQueueFilters } from './useQueueFilters'
 
@@ -40,6 +41,7 @@ export function useQueueActions({ activeTab, filteredJobs, endSearch }: Filters)
     if (tab === 'received') return toast.warning(t('print.clearPendingNotAllowed'))
     endSearch()
     if (!filteredJobs.value.length) return toast.info(t('print.clearNone'))
+    const seen = new Set(filteredJobs.value.map(({ id }) => id))
     const type = t(tab === 'failed' ? 'print.taskFailed' : 'print.taskCompleted')
     const isMeant = await confirmed({
       title: t('common.info'),
@@ -49,6 +51,10 @@ export function useQueueActions({ activeTab, filteredJobs, endSearch }: Filters)
       isDangerous: true,
     })
     if (!isMeant) return
+    // An order that has failed while the question stood open was not meant: nobody has seen it yet.
+    const isUnseenFault = ({ id, status, record }: PrintJob) =>
+      !seen.has(id) && (status === 'failed' || record === 'partial')
+    if (filteredJobs.value.some(isUnseenFault)) return toast.error(t('print.opFailedRetry'))
     try {
       // The finished jobs stand in two lists; the second is cleared only after the first.
       const reply = await clear(tab)
@@ -63,7 +69,8 @@ export function useQueueActions({ activeTab, filteredJobs, endSearch }: Filters)
   }
 
   async function deleteJob(id: CloudId, status: PrintJob['status']) {
-    if (status === 'received') return toast.warning(t('print.deletePendingNotAllowed'))
+    const refuse = () => toast.warning(t('print.deletePendingNotAllowed'))
+    if (status === 'received') return refuse()
     const isMeant = await confirmed({
       title: t('common.info'),
       text: t('print.deleteTaskConfirm'),
@@ -72,6 +79,8 @@ export function useQueueActions({ activeTab, filteredJobs, endSearch }: Filters)
       isDangerous: true,
     })
     if (!isMeant) return
+    // A failed order goes back to its printer by itself, also while the question stands open.
+    if (queue.jobs.some((job) => job.id === id && isWaiting(job))) return refuse()
     try {
       await queue.deleteJob(id)
       toast.success(t('settings.deleteSuccess'))

@@ -1,20 +1,18 @@
-import { computed, onUnmounted, reactive, ref, shallowRef } from 'vue'
+import { onUnmounted, ref, shallowRef } from 'vue'
 import { newestOnly, useAction, useActionGroup } from '../actions'
-import { sendSms } from '../api/account'
-import { useCodeRequest } from '../captcha/code-request'
 import { reasonOf, toast } from '../feedback'
 import { t } from '../i18n'
 import { CREATING, FORM, IDENTITY, PHONE, REGISTERING } from '../onboarding/register/stages'
-import { CODE_LENGTH, PHONE_LENGTH } from '../rules'
+import { pause } from '../pause'
 import { useApiAgent } from '../store-opening/api-agent'
 import type { OpenedStore } from '../store-opening/open-store'
 import { useMerchant } from '../store-opening/useMerchant'
 import { type FormBridge, useOpenStoreSubmit } from '../store-opening/useOpenStoreSubmit'
+import { usePhoneVerify } from './usePhoneVerify'
 
 /** Time to read what the check has found, and for the form's companies to arrive. */
 const READING_TIME = 1200
 const CALM = 300
-const pause = (time: number) => new Promise<void>((resolve) => setTimeout(resolve, time))
 
 /** One merchant's way from his phone to a store. Once the page is left, nothing of it goes on. */
 export function useRegistration(form: () => FormBridge | null, opening = useApiAgent()) {
@@ -24,41 +22,22 @@ export function useRegistration(form: () => FormBridge | null, opening = useApiA
   })
 
   const step = ref(PHONE)
-  const phoneForm = reactive({ phone: '', verifyCode: '' })
   const actions = useActionGroup()
-  const known = useMerchant(phoneForm, () => isWanted, opening)
-  const { merchant, agent, opener } = known
-
-  const canVerifyPhone = computed(
-    () => phoneForm.phone.length === PHONE_LENGTH && phoneForm.verifyCode.length === CODE_LENGTH,
-  )
-  const codeRequest = useCodeRequest({
-    send: (captchaId, picked) => sendSms(phoneForm.phone, captchaId, picked),
-    onFailed: (error) => toast.error(reasonOf(error, t('register.requestFailedRetry'))),
-  })
-  function sendCode() {
-    if (codeRequest.countdown) return
-    if (phoneForm.phone.length !== PHONE_LENGTH) toast.warning(t('register.wrongPhone'))
-    else codeRequest.ask()
-  }
-
   /** Whoever goes back and checks again starts a new count before his account is made. */
   const identification = newestOnly()
 
-  const verify = useAction(async () => {
-    if (!canVerifyPhone.value) return toast.warning(t('register.phoneAndCodeRequired'))
-    const isNewest = identification()
-    try {
-      await known.identify()
-    } catch (error) {
-      if (isWanted) toast.error(reasonOf(error, t('forgotPassword.verifyFailed')))
-      return
-    }
-    if (!isWanted) return
-    step.value = IDENTITY
-    // Not waited for: the merchant may go back meanwhile.
-    if (merchant.userType === 'new') void registerWhenRead(isNewest)
-  }, actions)
+  const { phoneForm, ...phone } = usePhoneVerify({
+    actions,
+    isWanted: () => isWanted,
+    identify: () => known.identify(),
+    onIdentified() {
+      step.value = IDENTITY
+      // Not waited for: the merchant may go back meanwhile.
+      if (merchant.userType === 'new') void registerWhenRead(identification())
+    },
+  })
+  const known = useMerchant(phoneForm, () => isWanted, opening)
+  const { merchant, agent, opener } = known
 
   async function registerWhenRead(isNewest: () => boolean) {
     await pause(READING_TIME)
@@ -104,6 +83,8 @@ export function useRegistration(form: () => FormBridge | null, opening = useApiA
     isWanted: () => isWanted,
     otherwise: 'register.openStoreErrorMsg',
     onStoreCreated(store) {
+      const { tenantId, storeIds, domain } = store
+      console.log('开店成功:', { tenantId, storeIds, domain })
       created.value = store
       step.value = CREATING
     },
@@ -119,15 +100,12 @@ export function useRegistration(form: () => FormBridge | null, opening = useApiA
   }
 
   return {
+    ...phone,
     actions,
     step,
     phoneForm,
     merchant,
     agent,
-    canVerifyPhone,
-    codeRequest,
-    sendCode,
-    verify,
     comeBack,
     openAnother,
     created,

@@ -1,5 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { createApp } from 'vue'
+import { createMemoryHistory, createRouter } from 'vue-router'
 import { keepText, keptText } from '../browser-storage'
+import { useDeviceBinding } from '../shell/device-binding'
+import { useLayoutStart } from '../shell/layout-start'
 import { useOnboardingStore } from '../stores/onboarding'
 import { useUserStore } from '../stores/user'
 import { inComponent } from '../test-tools/in-component'
@@ -63,9 +67,10 @@ test('starting over leaves nothing of the old store, and marks the terminal for 
 
 test('a wipe that fails is told, and goes on where it stopped', async () => {
   const choice = choose()
-  main.instead('clear-print-queue-files', { error: 'held by another program' })
+  const refusal = "Error invoking remote method 'clear-print-queue-files': Error: held"
+  main.instead('clear-print-queue-files', { error: refusal })
   await choice.startOver.run()
-  expect(told.toasts).toEqual([expect.stringMatching(/^error: .*held by another program/)])
+  expect(told.toasts).toEqual([expect.stringMatching(/^error: [^:]*[:：] ?held$/)])
   expect([told.routes, main.sentTo('clear-reinstall-marker')]).toEqual([[], []])
   expect(main.sentTo('clear-local-config')).toHaveLength(1)
 
@@ -80,6 +85,32 @@ test('a wipe that fails is told, and goes on where it stopped', async () => {
   await choice.startOver.run()
   expect(cloud.bodiesOf(UNBIND)).toHaveLength(1)
   expect([told.routes, told.toasts.at(-1)?.split(':')[0]]).toEqual([['/onboarding'], 'success'])
+})
+
+test('a wipe that a quit cuts off is finished by the next start', async () => {
+  let mark: string | null = null
+  main.answer('get-reinstall-marker', () => true)
+  main.answer('get-reinstall-bind', () => mark)
+  main.answer('set-reinstall-bind', (at) => {
+    mark = String(at)
+    return true
+  })
+  // The cloud lets the terminal go; its answer comes too late.
+  cloud.replies[UNBIND] = 'silent'
+  void choose().startOver.run()
+  await vi.waitFor(() => expect(cloud.bodiesOf(UNBIND)).toHaveLength(1))
+  expect(main.sentTo('clear-print-queue-files')).toEqual([])
+
+  cloud.replies['/print/file-config/get-config'] = { success: false, message: '终端记录不存在' }
+  const routes = [{ path: '/:page(.*)', component: {} }]
+  const router = createRouter({ history: createMemoryHistory(), routes })
+  const setup = () => void useLayoutStart(useDeviceBinding())
+  const app = createApp({ setup, render: () => null }).use(router)
+  app.mount(document.createElement('div'))
+  await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/onboarding'))
+  expect(main.sentTo('clear-print-queue-files')).toHaveLength(1)
+  expect(main.sentTo('clear-local-config')).toHaveLength(1)
+  app.unmount()
 })
 
 test('a cloud that does not let the terminal go holds up nothing, and one choice runs at a time', async () => {

@@ -1,8 +1,8 @@
 import { ref } from 'vue'
-import type { AppBridge } from '../../src/preload/app-bridge'
 import { useAction, useActionGroup } from '../actions'
 import { reinstallUnbindTerminal } from '../api/terminal'
-import { askDeviceId, bridge, bridgeHas } from '../bridge'
+import { askDeviceId, bridge } from '../bridge'
+import { forgetAll } from '../browser-storage'
 import { reasonOf, toast } from '../feedback'
 import { t } from '../i18n'
 import { usePageRouter } from '../page'
@@ -10,11 +10,8 @@ import { resetOnboardingCache } from '../shell/set-up-check'
 import { useOnboardingStore } from '../stores/onboarding'
 import { useSettingsStore } from '../stores/settings'
 import { useUserStore } from '../stores/user'
+import { clearThisPc, done } from './clear-this-pc'
 import type { ReinstallBinding } from './useReinstallBinding'
-
-/** What the bridge lacks counts as done. */
-const done = async (name: keyof AppBridge, ask: () => Promise<unknown>) =>
-  bridgeHas(name) ? ask() : true
 
 /** Keeps the terminal as it was set up, or wipes it. One choice at a time. */
 export function useReinstallActions(binding: ReinstallBinding) {
@@ -30,6 +27,8 @@ export function useReinstallActions(binding: ReinstallBinding) {
     try {
       await onboarding.complete()
       await done('clearReinstallMarker', () => bridge.clearReinstallMarker())
+      // A wipe that failed before has marked the terminal as started over.
+      await done('clearReinstallBind', () => bridge.clearReinstallBind())
       resetOnboardingCache(true)
       await router.push('/print')
       toast.success(t('reinstallChoice.configRestored'))
@@ -41,6 +40,8 @@ export function useReinstallActions(binding: ReinstallBinding) {
 
   const startOver = useAction(async () => {
     try {
+      // Should the program end before the wipe does, the next start finishes it.
+      await done('setReinstallBind', () => bridge.setReinstallBind(String(Date.now())))
       const detail = unbound.value || (await unbind(await askDeviceId()))
       await wipe()
       if (unbound.value) toast.success(t('reinstallChoice.localClearedWithUnbind', { detail }))
@@ -71,10 +72,9 @@ export function useReinstallActions(binding: ReinstallBinding) {
   }
 
   async function wipe() {
-    localStorage.clear()
+    forgetAll()
     user.setToken('')
     user.userInfo = null
-    await done('setReinstallBind', () => bridge.setReinstallBind(String(Date.now())))
     try {
       const usual = { autoStart: true, minimizeToTray: true, checkUpdateOnStartup: true }
       useSettingsStore().updateSettings({ theme: 'light', ...usual })
@@ -88,16 +88,4 @@ export function useReinstallActions(binding: ReinstallBinding) {
   }
 
   return { choices, keep, startOver, unbound }
-}
-
-/** Both are tried; the old store's orders must not print under the new one. */
-async function clearThisPc() {
-  const [config, queue] = await Promise.allSettled([
-    done('clearLocalConfig', () => bridge.clearLocalConfig()),
-    done('clearPrintQueueFiles', () => bridge.clearPrintQueueFiles()),
-  ])
-  for (const attempt of [config, queue]) if (attempt.status === 'rejected') throw attempt.reason
-  if (config.status === 'fulfilled' && config.value === false) {
-    throw new Error(t('common.unknownError'))
-  }
 }

@@ -59,6 +59,14 @@ test('the list waits for the ids of the terminal; until it is there nobody is to
   await tab.retry()
   expect(tab.content.value).toBe('none')
   expect(cloud.bodiesOf(LIST)).toEqual([ids, ids])
+
+  // The administration adds one while the window is in the tray.
+  cloud.replies[LIST] = { data: [{ id: 7, name: 'Laser' }] }
+  window.dispatchEvent(new Event('focus'))
+  await vi.waitFor(() => expect(tab.content.value).toBe('rows'))
+  leave()
+  window.dispatchEvent(new Event('focus'))
+  expect(cloud.bodiesOf(LIST)).toHaveLength(3)
 })
 
 test('a printer is switched off when that is confirmed, by whichever id its record has', async () => {

@@ -38,7 +38,7 @@ export function useMobilePrinterForm() {
     const { printer_types, print_modes, papers: known } = options?.data ?? {}
     if (isMap(printer_types)) colours.value = printer_types
     if (isMap(print_modes)) sides.value = print_modes
-    papers.value = known?.length ? known.map(paperName) : USUAL_PAPERS
+    papers.value = Array.isArray(known) && known.length ? known.map(paperName) : USUAL_PAPERS
   }
 
   /** The two codes that every cloud knows serve until it has named its own. */

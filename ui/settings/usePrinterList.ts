@@ -8,7 +8,7 @@ import { inOrder } from './in-order'
 export const idOf = (printer: { id?: CloudId; printer_id?: CloudId }) =>
   printer.id || printer.printer_id
 
-/** The printers of this store as the cloud keeps them, read anew whenever the page is shown. */
+/** The printers of this store as the cloud keeps them, read anew whenever the operator comes to the page. */
 export function usePrinterList<Printer extends { id?: CloudId }>(
   businessIds: () => TerminalIds,
   request: (ids: TerminalIds) => Promise<ApiEnvelope<Printer[]>>,
@@ -53,7 +53,14 @@ export function usePrinterList<Printer extends { id?: CloudId }>(
   const find = (id?: CloudId) => printers.value.find((printer) => idOf(printer) === id)
 
   watch(() => Object.values(businessIds()).join(), load)
-  onPageShown(load)
+  // The window comes back from the tray after days, and others change the printers meanwhile.
+  onPageShown(
+    () => {
+      addEventListener('focus', load)
+      return load()
+    },
+    () => removeEventListener('focus', load),
+  )
 
   return { printers, isRead, hasFailed, load, hasChanged, find }
 }

@@ -1,6 +1,7 @@
 import { inject, onMounted, onUnmounted, ref } from 'vue'
 import { useRouter } from 'vue-router'
 import { bridge } from '../bridge'
+import { finishWipe } from '../reinstall/clear-this-pc'
 import { useOnboardingStore } from '../stores/onboarding'
 import { usePrintQueueStore } from '../stores/print-queue'
 import { useUserStore } from '../stores/user'
@@ -37,7 +38,10 @@ export function useLayoutStart(binding: ReturnType<typeof useDeviceBinding>) {
     if (isBound) {
       if (await binding.checkHasReinstallChoice()) return leadTo('/reinstall-choice')
       void binding.reloadDeviceBindingInfo()
-    } else await leadTo('/onboarding')
+    } else {
+      await finishWipe()
+      await leadTo('/onboarding')
+    }
     binding.registerBindingUpdateListener()
     void printQueue.fetchQueue().catch((error) => console.error('[Layout]', error))
     if (!isBound) return

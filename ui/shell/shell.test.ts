@@ -1,8 +1,10 @@
+import { createPinia } from 'pinia'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createApp, defineComponent, h, nextTick, onMounted } from 'vue'
 import { createRouter, createWebHashHistory } from 'vue-router'
 import { keepRecord, keepText } from '../browser-storage'
 import { onPageShown, useLeaveForGood } from '../page'
+import { useUserStore } from '../stores/user'
 import { inComponent } from '../test-tools/in-component'
 import { setUpPage } from '../test-tools/test-page'
 import { useConnection } from './connection'
@@ -84,6 +86,21 @@ test('the guard leads to the wizard and to the login', async () => {
   const { resetOnboardingCache } = await freshCheck()
   resetOnboardingCache()
   expect([await ends('/settings'), await ends('/print')]).toEqual(['/login', '/print'])
+})
+
+test('the menu stands whatever form the cloud gives a profile', async () => {
+  const { default: AppSidebar } = await import('./AppSidebar.vue')
+  cloud.replies['/user/user/get-user-info'] = { data: { username: 13800000000, roles: '店长' } }
+  const pinia = createPinia()
+  const user = useUserStore(pinia)
+  user.setToken('x')
+  await user.fetchUserInfo()
+  const place = document.createElement('div')
+  const menu = { mainMenuList: [{ path: '/print', title: 'Orders' }], activeMenu: '/print' }
+  const app = createApp(AppSidebar, menu).use(pinia)
+  app.mount(place)
+  expect(place.textContent).toMatch(/13800000000.*店长.*Orders/)
+  app.unmount()
 })
 
 test('the link is told down after five questions in vain, and a lost one stays told', async () => {

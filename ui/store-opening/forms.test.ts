@@ -57,6 +57,11 @@ test('an answer about a name that was changed meanwhile says nothing', async () 
   page.typeCompany('梧桐快印')
   await checking
   expect([page.error.value, page.checking.value]).toEqual(['', false])
+
+  page.form.storeName = '梧桐路店'
+  const opening = page.validate()
+  page.typeCompany('梧桐图文')
+  expect(await opening).toBe(false)
 })
 
 test('a locked company needs no question', async () => {
@@ -86,7 +91,7 @@ test.each([
   },
   {
     who: 'a company that is typed takes nothing over from the one chosen before',
-    company: '云杉',
+    company: '云杉 ',
     data: { erpTenantId: 8, subdomain: 'spruce', selectedStores: [] },
   },
 ])('$who', async ({ merchant, company, store, data }) => {

@@ -81,7 +81,10 @@ export async function sendOpening(
   { apiAgentBaseUrl, storeParams }: OpeningAgent,
   otherwise = t('register.openStoreFailedRetry'),
 ): Promise<OpenStoreResult> {
+  // An agent's address carries its token behind the question mark.
+  console.log('开店请求, apiAgentBaseUrl:', apiAgentBaseUrl.split('?')[0])
   const reply = await openStore(request, apiAgentBaseUrl, storeParams.open_store_path)
+  console.log('开店响应:', reply.code, reply.message)
   return accepted(reply, otherwise).data ?? {}
 }
 

@@ -141,6 +141,24 @@ test('a known merchant’s store names its company; a refusal stands below the f
   expect([page.submitError.value, page.submitting.value]).toEqual(['', false])
 })
 
+test('nobody opens a store for his employer, or for the company of the phone before', async () => {
+  const STORES = '/auth/tenant/get-erp-stores'
+  const own = { tenant_id: 7, fullname: '青石' }
+  cloud.replies['/auth/tenant/check-user'] = ok({ user_type: 'old', user_id: 5 })
+  cloud.replies[STORES] = ok({ erp_tenants: [{ tenant_id: 8, role: 'emp' }, own] })
+  const { identify, fetchErpStoresForOpen, merchant } = inComponent(() =>
+    useMerchant({ ...phoneForm }),
+  ).result
+  await identify()
+  await fetchErpStoresForOpen()
+  expect(merchant.erpTenantsForOpen).toEqual([own])
+
+  cloud.replies['/auth/tenant/check-user'] = ok({ user_type: 'old' })
+  await identify()
+  await fetchErpStoresForOpen()
+  expect([merchant.erpTenantsForOpen, cloud.bodiesOf(STORES).length]).toEqual([[], 1])
+})
+
 const STATUS = '/auth/tenant/open-store-status'
 
 function follow(opening: Parameters<typeof useStoreOpenStatus>[0]) {

@@ -36,7 +36,8 @@ export function useExistingUserForm(merchant: Merchant) {
 
   const tenants = computed(() => merchant.erpTenants ?? [])
   const tenant = computed(() => tenantNamed(form.companyName))
-  const tenantNamed = (name: string) => tenants.value.find(({ fullname }) => fullname === name)
+  const tenantNamed = (name: string) =>
+    tenants.value.find(({ fullname }) => fullname?.trim() === name.trim())
   const companyOptions = computed(() =>
     tenants.value.map(({ fullname = '', domain }) => ({
       label: fullname,
@@ -97,9 +98,11 @@ export function useExistingUserForm(merchant: Merchant) {
   }
 
   async function validate(): Promise<boolean> {
+    const company = form.companyName
+    await applyCompanyText(company)
+    // A name that was typed during the check has not been checked.
+    if (!company.trim() || error.value || form.companyName !== company) return false
     applyStoreText(form.storeName)
-    await applyCompanyText(form.companyName)
-    if (!form.companyName.trim() || error.value) return false
     const complaint = storeNameComplaint(form.storeName)
     if (complaint) toast.warning(complaint)
     return !complaint

@@ -49,20 +49,21 @@ export function useMerchant(
   /** Fails with the reason when the phone is refused. */
   async function identify(): Promise<void> {
     const reply = await checkUser(phoneForm.phone, phoneForm.verifyCode)
-    const { data = {} } = accepted(reply, t('forgotPassword.verifyFailed'))
+    const data = accepted(reply, t('forgotPassword.verifyFailed')).data ?? {}
     Object.assign(merchant, {
       userType: data.user_type ?? '',
       zombieChoice: null,
       mobileOccupied: isOn(data.mobile_occupied),
       mobileReuseBlocked: isOn(data.mobile_reuse_blocked),
-      erpTenants: (data.erp_tenants ?? []).filter(({ role }) => role !== 'emp'),
+      erpTenants: ownCompanies(data),
+      // What was known of another phone would open his store under somebody else's company.
+      erpTenantsForOpen: [],
+      registeredUserId: data.user_id ?? 0,
       userSourceDevice: data.source_device ?? 0,
       userSourcePlace: data.source_place ?? 0,
     })
     if (merchant.userType === 'new') refuseOccupied()
-    if (!data.user_id) return
-    merchant.registeredUserId = data.user_id
-    await fetchApiAgent(data.user_id)
+    if (data.user_id) await fetchApiAgent(data.user_id)
   }
 
   function refuseOccupied() {
@@ -80,11 +81,11 @@ export function useMerchant(
   async function register(): Promise<void> {
     const { phone, smsCode, userType, zombieChoice } = opener()
     const who = { phone, sms_code: smsCode, user_type: userType, choice: zombieChoice ?? '' }
-    const { data = {} } = accepted(await registerComUser(who), t('register.registerFailed'))
+    const { data } = accepted(await registerComUser(who), t('register.registerFailed'))
     if (!isWanted()) return
     toast.success(t('register.registerAccountSuccess'))
-    merchant.registeredUserId = data.user_id ?? 0
-    if (data.access_token) keepText('access_token', data.access_token)
+    merchant.registeredUserId = data?.user_id ?? 0
+    if (data?.access_token) keepText('access_token', data.access_token)
     await fetchApiAgent(merchant.registeredUserId)
     await fetchErpStoresForOpen()
   }
@@ -94,7 +95,7 @@ export function useMerchant(
     if (!merchant.registeredUserId) return
     try {
       const reply = await getErpStores(merchant.registeredUserId)
-      merchant.erpTenantsForOpen = accepted(reply, 'refused').data?.erp_tenants ?? []
+      merchant.erpTenantsForOpen = ownCompanies(accepted(reply, 'refused').data)
     } catch (error) {
       console.warn('获取ERP门店列表失败:', error)
       merchant.erpTenantsForOpen = []
@@ -113,3 +114,7 @@ export function useMerchant(
     fetchErpStoresForOpen,
   }
 }
+
+/** An employee opens no stores for his company. */
+const ownCompanies = (found?: { erp_tenants?: ErpTenant[] } | null) =>
+  (found?.erp_tenants ?? []).filter(({ role }) => role !== 'emp')

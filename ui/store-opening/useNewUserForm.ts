@@ -51,7 +51,8 @@ export function useNewUserForm(lockedCompanyName: () => string) {
     const verdict = await check(name)
     if (verdict === 'unknown') toast.warning(error.value)
     if (verdict === 'taken' && wasTold) toast.warning(t('register.companyNameInUseRecheck'))
-    return verdict === 'free'
+    // A name that was typed during the check has not been checked.
+    return verdict === 'free' && form.companyName.trim() === name
   }
 
   const getFormData = (): StoreForm => ({ ...form })

@@ -7,6 +7,7 @@ import { bridge, bridgeHas } from '../bridge'
 import { keepRecord, keptRecord, type OnboardingTenantInfo } from '../browser-storage'
 import { reasonOf, toast } from '../feedback'
 import { t } from '../i18n'
+import { isOn } from '../is-on'
 import { CODE_LENGTH, PHONE_LENGTH } from '../rules'
 import { isTerminalSetUp } from '../shell/set-up-check'
 import { accepted } from '../store-opening/accepted'
@@ -103,7 +104,7 @@ export const useOnboardingStore = defineStore('onboarding', () => {
         userType: data.user_type ?? '',
         sourceDevice: data.source_device ?? 0,
         sourcePlace: data.source_place ?? 0,
-        mobileOccupied: Boolean(data.mobile_occupied),
+        mobileOccupied: isOn(data.mobile_occupied),
         mobileOccupiedSource: data.mobile_occupied_source ?? '',
       })
       const isMerchant = tenantConfirmData.tenants.some(({ role }) => role !== 'emp')

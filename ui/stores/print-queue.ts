@@ -101,7 +101,7 @@ export const usePrintQueueStore = defineStore('printQueue', () => {
   async function retryJob(id: CloudId): Promise<QueueReply> {
     const reply = await ask('retryJob', id, t('print.retryFailed'))
     jobs.value = jobs.value.map((job) =>
-      job.id === id && isFinished(job)
+      job.id === id && job.status === 'failed'
         ? { ...job, status: 'received', record: undefined, error: undefined, progress: 0 }
         : job,
     )

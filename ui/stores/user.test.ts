@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { keepRecord, keepText, keptRecord, keptText } from '../browser-storage'
 import { t } from '../i18n'
 import { setUpPage } from '../test-tools/test-page'
@@ -85,6 +85,29 @@ test('a refused login ends the present one, and tells of the store that the acco
     registered_store_name: 'store 71',
   })
   expect(user).toMatchObject({ isLoggedIn: false, isLoading: false })
+  expect(keptText('access_token')).toBe('')
+})
+
+test('a move whose answer is lost makes the page look up its store; a mere login does not', async () => {
+  cloud.replies[LOGIN] = 'unreachable'
+  const user = useUserStore()
+  await expect(user.login(credentials)).rejects.toThrow(t('common.networkError'))
+  expect(told).not.toHaveBeenCalled()
+  const move = { ...credentials, force_bind: true }
+  await expect(user.login(move)).rejects.toThrow(t('common.networkError'))
+  expect(told).toHaveBeenCalledOnce()
+})
+
+test('somebody logs in and works on although the browser can store nothing', async () => {
+  const full = vi.spyOn(localStorage, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  onTestFinished(() => full.mockRestore())
+  cloud.replies[LOGIN] = { data: { token: 'new', user: profile } }
+  const user = useUserStore()
+  expect(await user.login(credentials)).toMatchObject({ success: true })
+  expect(cloud.asked.at(-1)?.token).toBe('Bearer new')
+  await user.logout()
   expect(keptText('access_token')).toBe('')
 })
 

@@ -80,24 +80,31 @@ export const useUserStore = defineStore('user', () => {
   }
 
   /** Every attempt ends the present login, also one that fails. */
-  async function busy<Result>(work: () => Promise<Result>) {
+  async function busy<Result>(work: () => Promise<Result>, isBinding = true) {
     clearSession()
     isLoading.value = true
     try {
       return await work()
+    } catch (error) {
+      // Perhaps only the answer was lost, and the terminal belongs to its new store.
+      if (isBinding && error instanceof RequestError && !error.status) tellBinding()
+      throw error
     } finally {
       isLoading.value = false
     }
   }
 
   const login = ({ ...credentials }: Credentials) =>
-    busy(async () => {
-      const result = contentOf(await loginApi(credentials).catch(explained))
-      const { username, rememberMe } = credentials
-      return outcomeOf(result, { username }, () =>
-        rememberMe ? keepText('remembered_username', username) : forget('remembered_username'),
-      )
-    })
+    busy(
+      async () => {
+        const result = contentOf(await loginApi(credentials).catch(explained))
+        const { username, rememberMe } = credentials
+        return outcomeOf(result, { username }, () =>
+          rememberMe ? keepText('remembered_username', username) : forget('remembered_username'),
+        )
+      },
+      credentials.force_bind === true || credentials.confirm_register === true,
+    )
 
   const loginBySms = ({ ...credentials }: SmsCredentials) =>
     busy(async () => {
@@ -106,7 +113,7 @@ export const useUserStore = defineStore('user', () => {
       return outcomeOf(result, { phone }, () =>
         rememberMe ? keepText('remembered_phone', phone) : forget('remembered_phone'),
       )
-    })
+    }, credentials.force_bind === true)
 
   const registerDevice = (credentials: Credentials) =>
     busy(() => registered(registerDeviceLogin(credentials)))

@@ -55,13 +55,13 @@ export const passwordReset: Addresses = {
     const wrong = record({ new_password: text, confirm_password: text })(body)
     if (wrong) return malformed(wrong)
     const proof = shop.phone_tokens.find(({ token }) => token === body.phone_token)
-    if (!proof) return refused('验证已失效，请重新验证手机号')
+    // Good for one password, which may come again when its answer was lost.
+    const isUsed = proof?.password !== undefined && proof.password !== body.new_password
+    if (!proof || isUsed) return refused('验证已失效，请重新验证手机号')
     if (body.new_password !== body.confirm_password) return refused('两次输入的密码不一致')
     const account = meant(shop, proof.phone, Number(body.store_id))
     if (!account) return refused('请选择要重置密码的门店')
-    // One proof is good for one password.
-    shop.phone_tokens = shop.phone_tokens.filter((other) => other !== proof)
-    account.password = String(body.new_password)
+    account.password = proof.password = String(body.new_password)
     return ok()
   },
 }

@@ -51,10 +51,11 @@ let windowStart = Date.now()
 
 /** Whether one more automatic recovery is allowed; an allowed one is counted. */
 export function shouldAutoRestart(): boolean {
-  const now = Date.now()
-  if (now - windowStart > CRASH_WINDOW_MS) {
+  const age = Date.now() - windowStart
+  // Below zero the PC's clock was set back.
+  if (age < 0 || age > CRASH_WINDOW_MS) {
     recoveries = 0
-    windowStart = now
+    windowStart = Date.now()
   }
   if (recoveries >= CRASH_MAX_RESTARTS) {
     console.error(`[AutoRestart] refused: ${recoveries} recoveries within the last minutes`)

@@ -63,6 +63,10 @@ test('a state grows stale after half an hour without a word', () => {
   expect(watch.getPrinterState(LASER)).toMatchObject({ stale: false })
   vi.advanceTimersByTime(1)
   expect(watch.getPrinterState(LASER)).toMatchObject({ stale: true })
+  // The clock is set back: nobody knows any more how old the state is.
+  report(LASER)
+  vi.setSystemTime(Date.now() - 1)
+  expect(watch.getPrinterState(LASER)).toMatchObject({ stale: true })
 })
 
 test('readers wait half a second at most for the first state, also of a printer already asked for', async () => {

@@ -1,3 +1,4 @@
+import { isRecent } from '../../shared/recent'
 import type { PrinterWatch } from '.'
 import type { HostProbeEntry, PrinterPoolReading } from './types'
 
@@ -6,6 +7,9 @@ const HOST_STALE_MS = 3 * STATE_STALE_MS
 const FRESH_POOL_MAX_AGE_MS = 1000
 /** So long a reader waits for the helper. */
 const ANSWER_LIMIT_MS = 500
+
+/** True as well of what is dated in the future: the PC's clock was set back since. */
+const isOlder = (moment: number, age: number) => !isRecent(moment, age + 1)
 
 /** How the rest of the program reads the pool. Without a helper it reads what there is. */
 export const readers = {
@@ -51,7 +55,7 @@ export const readers = {
 
   getPrinterState(this: PrinterWatch, printerName: string): PrinterPoolReading | null {
     const entry = this.printerStates.get(printerName)
-    return entry ? { ...entry, stale: Date.now() - entry.updatedAt > STATE_STALE_MS } : null
+    return entry ? { ...entry, stale: isOlder(entry.updatedAt, STATE_STALE_MS) } : null
   },
 
   /** Has the printer looked at again when its state is older than a second. */
@@ -60,12 +64,12 @@ export const readers = {
     printerName: string,
   ): Promise<PrinterPoolReading | null> {
     const updatedAt = this.printerStates.get(printerName)?.updatedAt ?? 0
-    if (Date.now() - updatedAt > FRESH_POOL_MAX_AGE_MS) await this.probeNow(printerName)
+    if (isOlder(updatedAt, FRESH_POOL_MAX_AGE_MS)) await this.probeNow(printerName)
     return this.getPrinterState(printerName)
   },
 
   getHostProbe(this: PrinterWatch, host: string): (HostProbeEntry & { stale: boolean }) | null {
     const probe = this.hostProbes.get(host)
-    return probe ? { ...probe, stale: Date.now() - probe.updatedAt > HOST_STALE_MS } : null
+    return probe ? { ...probe, stale: isOlder(probe.updatedAt, HOST_STALE_MS) } : null
   },
 }

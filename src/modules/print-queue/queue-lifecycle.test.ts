@@ -11,7 +11,9 @@ afterEach(closeQueue)
 test('the operator reads what a switch has done, and what prints on', () => {
   const { handler } = desk
   vi.spyOn(handler, 'startAllPrinterQueues').mockResolvedValue()
+  expect(handler.hasRun).toBe(false)
   expect(handler.start()).toEqual({ success: true, message: '队列已启动' })
+  expect(handler.hasRun).toBe(true)
   expect(handler.resumeQueue()).toEqual({ success: true, message: '队列已恢复' })
   handler._heldTasks.hold('a', { id: '1', order_no: 'N1', orderNo: 'older' })
   handler._heldTasks.hold('b', { id: '2', orderNo: 'older' })

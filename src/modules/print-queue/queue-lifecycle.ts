@@ -37,6 +37,7 @@ export const queueLifecycle = {
   /** Also wakes the printers of a queue that runs already. While the program ends nothing begins. */
   start(this: Handler): QueueReply {
     this.isPaused = this.hasEnded
+    this.hasRun = true
     void this.startAllPrinterQueues()
     return { success: true, message: t('main.queue.queueStarted') }
   },

@@ -1,4 +1,5 @@
 import { callCloud } from '../../shared/api-client'
+import { isRecent } from '../../shared/recent'
 import type { ApiEnvelope, FileConfig } from '../../shared/records/cloud'
 import type { PrinterHealthChecker } from '.'
 import { CONFIG } from './config'
@@ -30,7 +31,7 @@ export const dataFetch = {
 
   async _fetchDbPrinters(this: PrinterHealthChecker): Promise<StorePrinter[]> {
     const askedAt = Date.now()
-    const isFresh = askedAt - this._dbPrintersCacheTime < this._dbPrintersCacheTTL
+    const isFresh = isRecent(this._dbPrintersCacheTime, this._dbPrintersCacheTTL)
     if (this._dbPrintersCache && isFresh) return this._dbPrintersCache
 
     const terminal = await this._fetchTerminalInfo()

@@ -1,3 +1,4 @@
+import { isRecent } from '../../shared/recent'
 import { isVirtualPrinter } from '../../shared/virtual-printers'
 import { runScript } from '../windows-common-utils'
 import type { PrinterHealthChecker } from '.'
@@ -37,7 +38,7 @@ export const installedPrinters = {
   /** Asks the platform and Windows, since each misses some. A failed query is never an empty list. */
   async _getSystemPrintersViaHost(this: PrinterHealthChecker): Promise<SystemPrinter[]> {
     const askedAt = Date.now()
-    const isFresh = askedAt - this._systemPrintersCacheTime < this._systemPrintersCacheTTL
+    const isFresh = isRecent(this._systemPrintersCacheTime, this._systemPrintersCacheTTL)
     if (this._systemPrintersCache && isFresh) return this._systemPrintersCache
 
     const shown = await this._getShownPrinters()

@@ -169,6 +169,19 @@ test('a patrol that found no cloud begins when the link is back, and never after
   expect([other.isRunning, other.timerHandle]).toEqual([false, null])
 })
 
+test('the first printer of a shop is patrolled without a new start', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  const { printers } = cloud.store
+  cloud.store.printers = []
+  const round = vi.spyOn(checker, '_performCheck')
+  await checker.start()
+  await round.mock.results[0]?.value
+  cloud.store.printers = printers
+  await vi.waitUntil(() => checker.timerHandle, { timeout: 60_000 })
+  vi.advanceTimersByTime(checker.checkIntervalMs)
+  expect(await reported()).toEqual({ offline: [], online: [entry] })
+})
+
 test('a link that comes back while the patrol tries to start gives it another start', async () => {
   cloud.answer('/print/*', { status: 500, body: { success: false }, times: 3 })
   const starting = checker.start()

@@ -15,7 +15,7 @@ const isEntry = <Entry>(entry: Entry | undefined): entry is Entry => entry !== u
 
 /** The round through the store's printers, a quarter of an hour after the end of the one before. */
 export const patrol = {
-  /** Fails when the cloud does not know the terminal. Without printers there is nothing to patrol. */
+  /** Fails when the cloud does not know the terminal. A shop may get its first printer at any time. */
   async start(this: PrinterHealthChecker): Promise<void> {
     if (this.isRunning || this._isStopped || !this.deviceUniqueId) return
     this._starting ??= this._tryToStart().finally(() => {
@@ -26,7 +26,6 @@ export const patrol = {
 
   async _tryToStart(this: PrinterHealthChecker): Promise<void> {
     if (!(await this._fetchTerminalInfo())) return
-    if (!(await this._fetchDbPrinters()).length) return
     // Its window may have gone meanwhile.
     if (this._isStopped) return
     this.isRunning = true

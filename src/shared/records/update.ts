@@ -53,7 +53,7 @@ export interface DownloadProgress {
 export interface PublishedRelease {
   id?: number | string
   version: string
-  published_at?: string
+  published_at?: string | null
   /** Markdown */
   release_notes?: string
   channel?: string

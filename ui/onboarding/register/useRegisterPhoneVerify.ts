@@ -4,6 +4,7 @@ import { sendSms } from '../../api/account'
 import { useCodeRequest } from '../../captcha/code-request'
 import { reasonOf, toast } from '../../feedback'
 import { t } from '../../i18n'
+import { pause } from '../../pause'
 import { CODE_LENGTH, PHONE_LENGTH } from '../../rules'
 import { useMerchant } from '../../store-opening/useMerchant'
 import { useOnboardingStore } from '../../stores/onboarding'
@@ -13,7 +14,6 @@ import { FORM, IDENTITY, PHONE, REGISTERING } from './stages'
 /** Time to read what the check has found, and for the form's companies to arrive. */
 const READING_TIME = 1200
 const CALM = 300
-const pause = (time: number) => new Promise<void>((resolve) => setTimeout(resolve, time))
 
 /** From a phone to a merchant's account: each way ends at the form that opens a store. */
 export function useRegisterPhoneVerify(actions: ActionGroup) {

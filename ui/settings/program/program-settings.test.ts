@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
+import type { AppConfig } from '../../../src/shared/records/app-config'
 import type { FileConfig } from '../../../src/shared/records/cloud'
 import * as feedback from '../../feedback'
 import { useSettingsStore } from '../../stores/settings'
@@ -83,6 +84,23 @@ test('what the cloud leaves out comes from this PC, or is as usual', async () =>
     const given = page.main.sentTo('reload-file-cleanup-config').at(-1)
     expect(given).toEqual([{ ...folders, saveDays: 7, logSaveDays: shown }])
   }
+})
+
+test('the retry hours that the page shows are in force, also after a new installation', async () => {
+  const inForce = async () => (await page.main.bridge.getLocalConfig())?.auto_retry_failed
+  await tab.applyFileConfig({ auto_retry_failed: 0 }, now())
+  await vi.waitFor(async () => expect(await inForce()).toBe(0))
+
+  // What the cloud does not name decides nothing, nor does what it named before a change.
+  await page.main.bridge.updateAppConfig({ auto_retry_failed: 2 })
+  await tab.applyFileConfig({}, now())
+  const asked = now()
+  tab.programSettings.autoRetryFailed = 4
+  await tab.leave.autoRetryFailed.run()
+  await tab.applyFileConfig({ auto_retry_failed: 6 }, asked)
+  const sent = page.main.sentTo('update-app-config').flat() as Partial<AppConfig>[]
+  const hours = sent.map((change) => change.auto_retry_failed)
+  expect(hours.filter((value) => value !== undefined)).toEqual([0, 2, 4])
 })
 
 test('an answer that was asked for before a change does not undo it', async () => {

@@ -1,6 +1,6 @@
 import { readonly, ref } from 'vue'
 import { boundLogDays } from '../../../src/shared/log-days'
-import type { SwitchConfig } from '../../../src/shared/records/app-config'
+import type { AppConfig, SwitchConfig } from '../../../src/shared/records/app-config'
 import type { FileConfig } from '../../../src/shared/records/cloud'
 import { newestOnly } from '../../actions'
 import { bridge } from '../../bridge'
@@ -8,7 +8,7 @@ import { isOn } from '../../is-on'
 import { useBusinessHoursStore } from '../../stores/business-hours'
 import { mirrorVoice, useSettingsStore } from '../../stores/settings'
 import { cleanupOptions } from './cleanup-options'
-import { readLocalConfig } from './local-config'
+import { keepLocally, readLocalConfig } from './local-config'
 import type { FileSettings } from './program-settings'
 import type { SettingFields } from './useProgramSettings'
 
@@ -61,6 +61,7 @@ export function useConfigurations(fields: SettingFields, files: FileSettings) {
     loadSwitches(askedAt, config, local)
     void page.updateSettings({ theme: fields.is_dark.value ? 'dark' : 'light' })
     fields.auto_retry_failed.load(Number(config.auto_retry_failed) || 0, askedAt)
+    if (local && isNumber(config.auto_retry_failed)) void followRetryHours(local, askedAt)
     mirrorVoice(fields.is_voice.value)
     hours.loadConfig(config)
 
@@ -78,8 +79,22 @@ export function useConfigurations(fields: SettingFields, files: FileSettings) {
       .catch((error) => console.warn('[Settings] 同步文件清理配置到主进程失败:', error))
   }
 
+  /**
+   * A program that was installed anew has hours of its own, and no login brings those of the cloud: failed
+   * orders would print again while the page says that they do not.
+   */
+  async function followRetryHours(local: AppConfig, askedAt: number) {
+    const { saved, isNewerThan } = fields.auto_retry_failed
+    if (saved === local.auto_retry_failed || isNewerThan(askedAt)) return
+    await keepLocally({ auto_retry_failed: saved }).catch((error) =>
+      console.warn('[Settings] the retry hours of the cloud are not in force:', error),
+    )
+  }
+
   return { isLoaded: readonly(isLoaded), showLocalConfig, applyFileConfig }
 }
+
+const isNumber = (value: unknown) => !Number.isNaN(Number.parseFloat(String(value)))
 
 async function defaultFolder(): Promise<string> {
   try {

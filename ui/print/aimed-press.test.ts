@@ -1,0 +1,90 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createApp, defineComponent, h, nextTick, ref } from 'vue'
+import { useAimedPress } from './useAimedPress'
+
+const ROW = 50
+const tab = ref('failed')
+const jobs = ref<{ id: string }[]>([])
+let pressed: string[]
+
+/** A list of buttons; each row is as high as the others. */
+const List = defineComponent(() => {
+  const list = ref<HTMLElement | null>(null)
+  const { onClick, onKey } = useAimedPress(
+    list,
+    () => tab.value,
+    () => jobs.value,
+  )
+  const row = ({ id }: { id: string }) =>
+    h('li', { key: id, 'data-job': id }, h('button', { onClick: () => pressed.push(id) }))
+  return () =>
+    h('ul', { ref: list, onClickCapture: onClick, onKeydownCapture: onKey }, jobs.value.map(row))
+})
+
+const show = async (...ids: string[]) => {
+  jobs.value = ids.map((id) => ({ id }))
+  await nextTick()
+  vi.advanceTimersByTime(1) // a button hears nothing in the instant in which it is drawn
+}
+const button = (place: number) => document.querySelectorAll('button')[place] as HTMLElement
+const click = (place: number) => {
+  const where = { clientY: place * ROW + 10, detail: 1, bubbles: true }
+  button(place).dispatchEvent(new MouseEvent('click', where))
+}
+/** The browser makes a click of it. */
+const pressKey = (place: number, key = 'Enter') => {
+  button(place).focus()
+  button(place).dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+  if (key === 'Enter') button(place).dispatchEvent(new MouseEvent('click', { bubbles: true }))
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['performance', 'Date'] })
+  vi.spyOn(Element.prototype, 'getBoundingClientRect').mockImplementation(function (this: Element) {
+    const top = [...(this.parentElement?.children ?? [])].indexOf(this) * ROW
+    return new DOMRect(0, top, 100, ROW)
+  })
+  pressed = []
+  tab.value = 'failed'
+  jobs.value = []
+  const place = document.body.appendChild(document.createElement('div'))
+  const app = createApp(List)
+  app.mount(place)
+  await show('a', 'b', 'c')
+  vi.advanceTimersByTime(1000)
+  return () => {
+    app.unmount()
+    place.remove()
+    vi.useRealTimers()
+    vi.restoreAllMocks()
+  }
+})
+
+test('a click that was meant for a row which has just moved away does nothing', async () => {
+  await show('new', 'a', 'b', 'c')
+  click(1)
+  vi.advanceTimersByTime(300)
+  await show('newer', 'new', 'a', 'b', 'c')
+  vi.advanceTimersByTime(300)
+  click(2)
+  expect(pressed).toEqual([])
+
+  vi.advanceTimersByTime(199)
+  click(2)
+  await show('newer', 'new', 'a', 'c')
+  click(1) // stands where it stood
+  tab.value = 'success'
+  await show('x', 'y')
+  click(0)
+  expect(pressed).toEqual(['a', 'new', 'x'])
+})
+
+test('the Enter key does not press what the focus has just been handed to', async () => {
+  pressKey(0)
+  await show('b', 'c')
+  pressKey(0)
+  expect(pressed).toEqual(['a'])
+  pressKey(0, 'Tab')
+  pressKey(1)
+  expect(pressed).toEqual(['a', 'c'])
+})
