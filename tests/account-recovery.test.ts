@@ -125,8 +125,10 @@ test('a reinstalled terminal that starts over brings no order into its next stor
   await press(page, '确定')
   const [device = ''] = cloud.linked
   const { order_id: old } = cloud.pushOrder(device, { printer: LASER })
+  // Without its receipt the cloud sends the order again, to whatever store has this PC by then.
+  await cloud.awaitFrame('update_order_item_status', ({ frame }) => frame.order_id === old)
   const queued = () => readData(pc, 'print-queue.json').queue.map(orderOf)
-  await expect.poll(queued).toEqual([old])
+  expect(queued()).toEqual([old])
   await end(terminal, page)
 
   writeData(pc, { '.reinstall_marker': '' })
@@ -134,6 +136,7 @@ test('a reinstalled terminal that starts over brings no order into its next stor
   const choice = await pageOf(next)
   await choice.getByText('青石数码图文').first().waitFor()
   await choice.clock.install()
+  const waiting = queued()
   const letGo = hold(path.join(dataFolder(pc), 'print-queue.json'))
   await startOver(choice)
   await choice.locator('.el-message--error').waitFor()
@@ -143,21 +146,23 @@ test('a reinstalled terminal that starts over brings no order into its next stor
   expect(cloud.store.terminals).toEqual([])
   expect(await choice.getByRole('button', { name: '使用现有配置' }).isDisabled()).toBe(true)
 
-  expect(readData(pc, 'print-queue.json.held').queue.map(orderOf)).toEqual([old])
+  expect(readData(pc, 'print-queue.json.held').queue.map(orderOf)).toEqual(waiting)
   letGo()
   await startOver(choice)
   await choice.waitForURL(/#\/onboarding$/)
   expect(queued()).toEqual([])
   await setUp(choice)
+  // Until the operator has chosen, the old store's order may print.
+  const earlier = (await paperOf(pc, LASER, 0)).length
   const { order_id } = cloud.pushOrder(device, { printer: LASER })
-  const [paper] = await paperOf(pc, LASER)
+  const paper = (await paperOf(pc, LASER, earlier + 1)).at(earlier)
   const sheets = await readSheets(fs.readFileSync(paper?.file ?? ''))
   const printed = sheets.flatMap(({ pages }) => pages).map(({ order }) => Number(order))
   expect([...new Set(printed)]).toEqual([order_id])
   await expect.poll(queued).toEqual([])
   const { success, partial, failed } = readData(pc, 'print-records.json')
   expect([...success, ...partial, ...failed].map(orderOf)).toEqual([order_id])
-  expect(await paperOf(pc, LASER)).toHaveLength(1)
+  expect(await paperOf(pc, LASER)).toHaveLength(earlier + 1)
   expect(cloud.notes).toEqual([])
   await end(next, choice)
 

@@ -119,11 +119,10 @@ test('the page speaks the configured language and follows the theme', async () =
   await expect.poll(isDark).toBe(true)
   await picture(page, 'English and dark')
   // What is seen before the page knows how it looks is the page's own ground.
-  const ground = await page.evaluate(() => getComputedStyle(document.body).backgroundColor)
+  const ground = () => page.evaluate(() => getComputedStyle(document.body).backgroundColor)
   const created = await terminal.event('window-created')
-  expect(ground).toBe(
-    `rgb(${[...Buffer.from(String(created.backgroundColor).slice(1), 'hex')].join(', ')})`,
-  )
+  const seenFirst = Buffer.from(String(created.backgroundColor).slice(1), 'hex')
+  await expect.poll(ground).toBe(`rgb(${[...seenFirst].join(', ')})`)
   await page.evaluate(() => window.appBridge?.updateAppConfig({ is_dark: false }))
   await expect.poll(isDark).toBe(false)
 })

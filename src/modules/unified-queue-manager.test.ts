@@ -261,6 +261,17 @@ describe('another program holds the files at the start', () => {
     expect([stored().queue, stored(recordsFile).success]).toEqual([[], []])
     expect([store.queue, (await store.syncOfflineTasks()).success]).toEqual([[], true])
   })
+
+  test('what prints while everything is forgotten leaves no record, unless it comes again', async () => {
+    const store = new UnifiedQueueManager()
+    await finish(store.addTask({ id: 'old' }))
+    await finish(store.startEmpty())
+    await finish(store.archive({ id: 'old' }, 'success'))
+    expect(store.getRecords().success).toEqual([])
+    await finish(store.addTask({ id: 'old' }))
+    await finish(store.archive({ id: 'old' }, 'success'))
+    expect(ids(store.getRecords().success)).toEqual(['old'])
+  })
 })
 
 describe('a write that fails', () => {

@@ -50,6 +50,8 @@ export class UnifiedQueueManager {
   private readonly recovery: Recovery
   private readonly consistencyCheck: NodeJS.Timeout
   private readonly page = new BoardPush(this)
+  /** ids of the tasks that were queued when everything was forgotten */
+  private readonly forgotten = new Set<string>()
 
   constructor() {
     const folder = findDataFolder()
@@ -143,7 +145,7 @@ export class UnifiedQueueManager {
   }
 
   async archiveAll(moves: Move[]): Promise<void> {
-    const archived = this.orders.archive(moves)
+    const archived = this.orders.archive(moves.filter(({ entry }) => !this.isForgotten(entry.id)))
     this.page.request('queue', 'records')
     await archived
   }
@@ -262,8 +264,14 @@ export class UnifiedQueueManager {
 
   /** Forgets everything, also what files hold that nobody could read yet. */
   async startEmpty(): Promise<void> {
+    for (const { id } of this.queue) this.forgotten.add(id)
     this.orders.forgetUnread()
     await Promise.all([this.writeQueueData({}), this.writeRecordsData({})])
+  }
+
+  /** What was printing then ends later, and would stand in the records of the next shop. */
+  private isForgotten(id: string) {
+    return this.forgotten.has(id) && !this.getTask(id)
   }
 
   // The files.

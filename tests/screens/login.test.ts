@@ -123,12 +123,19 @@ async function readNews(stage: Stage) {
   await worked(stage)
   await stage.page.locator('.el-message').waitFor({ state: 'detached' })
 }
-/** What comes before and after a login counts without them. */
+/** What comes before and after a login counts without them; the last ones are the board's. */
 const mayFail = [
   '/auth/auto-auth/check-account',
   '/auth/auto-auth/get-phone-stores',
   '/user/user/get-user-info',
   '/print/file-config/get-config',
+  '/print/file-config/save-switch-config',
+  '/user/user/get-admin-domain',
+  '/print/printer/init-config',
+  '/print/printer/init-guest-config',
+  '/print/printer/init-mobile-printer-list',
+  '/print/photo-print/init-photo-config',
+  '/print/photo-print/init-photo-printer-list',
 ]
 
 deed('an account logs in', {

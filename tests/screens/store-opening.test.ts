@@ -221,9 +221,14 @@ const notNeeded = [
   '/activity/coupon/qvd-open-store-status',
 ]
 
+/** The new store is still being made when the operator looks. */
+const patientNewcomer = newcomer(({ store }) => {
+  store.opening_rules.takes = 1e9
+})
+
 let attempts = 0
 deed('a first store is opened', {
-  ...newcomer(),
+  ...patientNewcomer,
   first: async (stage) => {
     await identify(stage, WITHOUT_COMPANY)
     await stage.page.locator('.identity').waitFor()
@@ -240,7 +245,7 @@ deed('a first store is opened', {
 })
 
 deed('one more store is opened', {
-  ...newcomer(),
+  ...patientNewcomer,
   first: async (stage) => {
     await toStores(stage)
     await create(stage)
