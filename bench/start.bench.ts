@@ -1,6 +1,5 @@
 import { performance } from 'node:perf_hooks'
-import { chromium } from 'playwright-core'
-import { findChromium } from '../sim/desktop/find-chromium.cjs'
+import { launchBrowser } from '../sim/desktop/bare-browser'
 import { launchTerminal } from '../sim/desktop/launch'
 import { followDesktopLog } from '../sim/desktop/log-follower'
 import { createPc, removePc } from '../sim/pc'
@@ -31,7 +30,7 @@ async function startProgram(): Promise<number> {
 /** From the start of a browser to a painted page that does nothing. */
 async function startBarePage(): Promise<number> {
   const start = performance.now()
-  const browser = await chromium.launch({ executablePath: findChromium() })
+  const browser = await launchBrowser()
   const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
   await page.setContent('<h1>paint</h1>')
   await page.evaluate(() => new Promise((resolve) => requestAnimationFrame(resolve)))

@@ -8,6 +8,7 @@ import { BrowserPipe } from './browser-pipe'
 import { allowDownloads } from './download-by-page'
 import { findChromium } from './find-chromium.cjs'
 import { isAlive } from './instance-lock'
+import { leanOptions } from './lean-browser'
 import { note } from './log'
 
 /** With SIM_SCREEN=1 the windows are real and visible. */
@@ -76,6 +77,7 @@ function options(profile: string): string[] {
     '--no-startup-window',
     '--no-first-run',
     '--no-default-browser-check',
+    ...leanOptions(),
     '--disable-quic',
     '--disable-background-networking',
     '--disable-component-update',

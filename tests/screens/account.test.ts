@@ -148,10 +148,10 @@ screen('merchant registration', {
 })
 
 deed('a merchant proves his phone', {
+  asks: ['/auth/tenant/check-user'],
   ...merchant(),
   act: (stage) => identify(stage, OWNER_OF_TWO),
   done: ({ page }) => page.locator('.identity li').first().waitFor(),
-  mayFail: ['/auth/tenant/get-api-agent'],
 })
 
 const reinstalled = { 'get-reinstall-marker': { value: true } } as const
@@ -172,6 +172,7 @@ screen('reinstalled', {
 })
 
 deed('a phone sets a new password', {
+  asks: ['/auth/password-reset/reset-password-by-phone'],
   at: '/forgot-password',
   cloud: withToken,
   clock: true,

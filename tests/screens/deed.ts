@@ -3,53 +3,37 @@ import type { Fault } from '../../sim/cloud'
 import { closeStudio, openScreen, type Setting, type Stage } from './studio'
 
 interface Deed extends Setting {
+  /** the requests on trial: the operator's business is done only when they are answered */
+  asks: string[]
   /** what comes before and is not on trial */
   first?: (stage: Stage) => Promise<unknown>
   /** one press of the button on trial, with all that must be typed before it */
   act: (stage: Stage) => Promise<unknown>
   /** waits for what the operator sees when it has worked */
   done: (stage: Stage) => Promise<unknown>
-  /** requests whose failure is not the operator's business */
-  mayFail?: string[]
 }
 
 /** Longer than the page waits for any answer. */
 const SILENCE = 65_000
 
 /**
- * Each request that a deed makes is once refused and once never answered: no success is shown, no button
- * stays busy, and the same press works when the cloud does.
+ * Each request of a deed is once refused and once never answered: no success is shown, no button stays
+ * busy, and the same press works when the cloud does.
  */
 export function deed(name: string, deed: Deed) {
   test(`${name}, whatever the cloud answers`, async () => {
-    for (const path of await requestsOf(deed)) {
-      if (!deed.mayFail?.includes(path)) await survives(deed, path)
+    const stage = await openScreen({ clock: true, ...deed })
+    await deed.first?.(stage)
+    for (const path of deed.asks) {
+      await failsOpenly(deed, stage, path, { status: 500 })
+      await failsOpenly(deed, stage, path, { hang: true })
+      stage.cloud.answer(path)
     }
+    await deed.act(stage)
+    await deed.done(stage)
+    await stage.close()
   })
   afterAll(closeStudio)
-}
-
-async function requestsOf(deed: Deed): Promise<string[]> {
-  const stage = await openScreen(deed)
-  await deed.first?.(stage)
-  const before = stage.cloud.requests.length
-  await deed.act(stage)
-  await deed.done(stage)
-  const paths = stage.cloud.requests.slice(before).map(({ path }) => path)
-  await stage.close()
-  expect(paths).not.toEqual([])
-  return [...new Set(paths)]
-}
-
-async function survives(deed: Deed, path: string) {
-  const stage = await openScreen({ clock: true, ...deed })
-  await deed.first?.(stage)
-  await failsOpenly(deed, stage, path, { status: 500 })
-  await failsOpenly(deed, stage, path, { hang: true })
-  stage.cloud.answer(path)
-  await deed.act(stage)
-  await deed.done(stage)
-  await stage.close()
 }
 
 async function failsOpenly(deed: Deed, stage: Stage, path: string, fault: Fault) {

@@ -123,40 +123,26 @@ async function readNews(stage: Stage) {
   await worked(stage)
   await stage.page.locator('.el-message').waitFor({ state: 'detached' })
 }
-/** What comes before and after a login counts without them; the last ones are the board's. */
-const mayFail = [
-  '/auth/auto-auth/check-account',
-  '/auth/auto-auth/get-phone-stores',
-  '/user/user/get-user-info',
-  '/print/file-config/get-config',
-  '/print/file-config/save-switch-config',
-  '/user/user/get-admin-domain',
-  '/print/printer/init-config',
-  '/print/printer/init-guest-config',
-  '/print/printer/init-mobile-printer-list',
-  '/print/photo-print/init-photo-config',
-  '/print/photo-print/init-photo-printer-list',
-]
-
 deed('an account logs in', {
+  asks: ['/auth/auto-auth/login'],
   at: '/login?username=demo',
   first: ({ page }) => fields(page).last().fill('demo1234'),
   act: ({ page }) => submit(page),
   done: worked,
-  mayFail,
 })
 
 deed('a code is sent', {
+  asks: ['/auth/auto-auth/send-sms'],
   at: '/login',
   async act(stage) {
     await openCaptcha(stage)
     await solve(stage)
   },
   done: worked,
-  mayFail: ['/auth/auto-auth/get-captcha', ...mayFail],
 })
 
 deed('a phone logs in', {
+  asks: ['/auth/auto-auth/login-by-sms'],
   at: '/login',
   async first(stage) {
     const sent = { phone: '13800000000', code: '123456', scene: 'login' }
@@ -167,10 +153,10 @@ deed('a phone logs in', {
   },
   act: ({ page }) => submit(page),
   done: worked,
-  mayFail,
 })
 
 deed('a terminal joins its first store', {
+  asks: ['/auth/auto-auth/login'],
   at: '/login',
   async first(stage) {
     letGo(stage)
@@ -178,18 +164,18 @@ deed('a terminal joins its first store', {
   },
   act: ({ page }) => dialog(page).getByRole('button').last().click(),
   done: worked,
-  mayFail,
 })
 
 deed('a terminal moves to another store', {
+  asks: ['/auth/auto-auth/login'],
   at: '/login',
   first: (stage) => logIn(stage, 'lin_chezhan'),
   act: ({ page }) => dialog(page).getByRole('button').last().click(),
   done: worked,
-  mayFail,
 })
 
 deed('a made-up account name is changed', {
+  asks: ['/auth/auto-auth/change-username'],
   at: '/login',
   async first(stage) {
     await logIn(stage, 'u8f3k2x91')
@@ -201,5 +187,4 @@ deed('a made-up account name is changed', {
     await dialog(page).getByRole('textbox').press('Enter')
   },
   done: worked,
-  mayFail,
 })

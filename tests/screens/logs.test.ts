@@ -64,6 +64,7 @@ screen('logs', {
 
 const firstOrder = ({ page }: Stage) => page.getByRole('cell').nth(1)
 deed('the push log is asked for', {
+  asks: ['/print/order-push-log/list'],
   at: '/logs',
   as: 'demo',
   cloud: (cloud) => aDay({ cloud }),

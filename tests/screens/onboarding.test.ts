@@ -126,6 +126,7 @@ screen('onboarding', {
 })
 
 deed('the phone is checked', {
+  asks: ['/auth/tenant/check-user'],
   ...newcomer(),
   first: async (stage) => {
     await begin(stage)
@@ -135,24 +136,16 @@ deed('the phone is checked', {
   done: ({ page }) => page.getByRole('combobox').waitFor(),
 })
 
-/** Of these the wizard can do without an answer. */
-const mayFail = [
-  '/auth/auto-auth/resolve-qvd-ids',
-  '/print/file-config/get-config',
-  '/print/printer/init-guest-config',
-  '/print/printer/init-mobile-printer-list',
-  '/print/photo-print/init-photo-printer-list',
-]
-
 deed('this PC is bound', {
+  asks: ['/print/terminal-bind/bind'],
   ...newcomer(),
   first: bindStore,
   act: (stage) => mainButton(stage).click(),
   done: ({ page }) => page.locator('.select-stage').waitFor(),
-  mayFail,
 })
 
 deed('the printer is recorded', {
+  asks: ['/print/printer/create-guest'],
   ...newcomer(withoutPrinters),
   clock: true,
   first: async (stage) => {
@@ -163,7 +156,6 @@ deed('the printer is recorded', {
   },
   act: (stage) => mainButton(stage).click(),
   done: ({ page }) => page.locator('.complete').waitFor(),
-  mayFail,
 })
 
 test('after its end the wizard reads no printers any more', async () => {

@@ -127,6 +127,7 @@ test('by keyboard alone, the focus stays with its printer, and goes on to the ne
 })
 
 deed('a printer is switched off', {
+  asks: ['/print/printer/set-active'],
   ...documents,
   first: (stage) => rows(stage).nth(2).waitFor(),
   act: async (stage) => {
@@ -137,6 +138,7 @@ deed('a printer is switched off', {
 })
 
 deed('a printer is deleted', {
+  asks: ['/print/printer/delete'],
   ...documents,
   first: (stage) => rows(stage).nth(2).waitFor(),
   act: async (stage) => {
@@ -147,6 +149,7 @@ deed('a printer is deleted', {
 })
 
 deed('a document printer is added', {
+  asks: ['/print/printer/init-mobile-printer-list', '/print/printer/create'],
   ...documents,
   first: async (stage) => {
     await addButton(stage).click()

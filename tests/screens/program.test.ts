@@ -70,12 +70,14 @@ const ready = async (stage: Stage) => {
 const saved = ({ page }: Stage) => page.locator('.el-message--success').waitFor()
 
 deed('a switch is turned', {
+  asks: ['/print/file-config/save-switch-config'],
   ...at,
   first: ready,
   act: ({ page }) => page.getByRole('switch', { name: '语音提醒' }).press('Space'),
   done: saved,
 })
 deed('the PC gets an alias', {
+  asks: ['/print/file-config/save-config'],
   ...at,
   first: ready,
   async act({ page }) {
@@ -86,6 +88,7 @@ deed('the PC gets an alias', {
   done: saved,
 })
 deed('the PC leaves its store', {
+  asks: ['/print/terminal-unbind/app-unbind'],
   ...at,
   first: ready,
   async act({ page }) {
@@ -93,6 +96,4 @@ deed('the PC leaves its store', {
     await page.getByRole('button', { name: '是' }).click()
   },
   done: ({ page }) => page.waitForURL(/#\/login$/),
-  // The PC is unbound by then.
-  mayFail: ['/auth/auto-auth/logout', '/print/file-config/get-config'],
 })

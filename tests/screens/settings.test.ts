@@ -33,6 +33,7 @@ screen('settings', {
 })
 
 deed('the administration of the store is opened', {
+  asks: ['/user/user/get-admin-domain'],
   ...settings,
   first: openProgram,
   act: ({ page }) => page.getByRole('button', { name: '前往后台设置营业时间' }).click(),

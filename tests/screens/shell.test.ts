@@ -47,6 +47,7 @@ screen('shell', {
 })
 
 deed('the store’s administration is opened', {
+  asks: ['/user/user/get-admin-domain'],
   at: '/support',
   as: 'demo',
   act: ({ page }) => page.getByRole('navigation').getByRole('button', { name: '后台' }).click(),

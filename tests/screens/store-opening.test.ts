@@ -213,14 +213,6 @@ screen('store binding', {
 })
 
 const isCreating = ({ page }: Stage) => page.locator('.creating').waitFor()
-/** Without an answer of these the store is opened all the same. */
-const notNeeded = [
-  '/auth/tenant/check-company',
-  '/auth/tenant/get-api-agent',
-  '/auth/tenant/get-erp-stores',
-  '/activity/coupon/qvd-open-store-status',
-]
-
 /** The new store is still being made when the operator looks. */
 const patientNewcomer = newcomer(({ store }) => {
   store.opening_rules.takes = 1e9
@@ -228,6 +220,7 @@ const patientNewcomer = newcomer(({ store }) => {
 
 let attempts = 0
 deed('a first store is opened', {
+  asks: ['/auth/tenant/check-open-store', '/activity/coupon/qvd-open-store'],
   ...patientNewcomer,
   first: async (stage) => {
     await identify(stage, WITHOUT_COMPANY)
@@ -241,10 +234,10 @@ deed('a first store is opened', {
     return openNewStore(stage, `梧桐图文 ${attempts}`)
   },
   done: isCreating,
-  mayFail: notNeeded,
 })
 
 deed('one more store is opened', {
+  asks: ['/activity/coupon/qvd-open-store'],
   ...patientNewcomer,
   first: async (stage) => {
     await toStores(stage)
@@ -256,5 +249,4 @@ deed('one more store is opened', {
     await stage.page.locator('.el-message-box .el-button--primary').click()
   },
   done: isCreating,
-  mayFail: notNeeded,
 })

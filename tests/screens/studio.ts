@@ -1,9 +1,9 @@
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { type Browser, chromium, type Page, type Route } from 'playwright-core'
+import type { Browser, Page, Route } from 'playwright-core'
 import { type Cloud, startCloud } from '../../sim/cloud'
 import { terminalOf } from '../../sim/cloud/terminals'
-import { findChromium } from '../../sim/desktop/find-chromium.cjs'
+import { launchBrowser } from '../../sim/desktop/bare-browser'
 import { PATIENCE_MS } from '../../sim/patience'
 import type { BridgeRequests } from '../../src/shared/bridge/requests'
 import type { AppConfig } from '../../src/shared/records/app-config'
@@ -49,10 +49,7 @@ export interface Stage {
 let browser: Promise<Browser> | undefined
 /** One browser for the tests of a file. */
 const theBrowser = () => {
-  browser ??= chromium.launch({
-    executablePath: findChromium(),
-    args: ['--allow-file-access-from-files', '--font-render-hinting=none'],
-  })
+  browser ??= launchBrowser(['--allow-file-access-from-files', '--font-render-hinting=none'])
   return browser
 }
 export async function closeStudio() {

@@ -17,6 +17,7 @@ screen('support', {
 })
 
 deed('the merchants’ website opens', {
+  asks: ['/auth/tenant/get-website-domain'],
   at: '/support',
   act: ({ page }) => page.getByRole('button', { name: '登录商家管理后台' }).click(),
   done: ({ page }) =>

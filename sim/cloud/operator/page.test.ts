@@ -1,13 +1,12 @@
-import { chromium } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { findChromium } from '../../desktop/find-chromium.cjs'
+import { launchBrowser } from '../../desktop/bare-browser'
 import { startCloud } from '..'
 import { device, linkTerminal } from '../test-terminal'
 
 test('clicks send an order, cancel it and set the shop’s hours, and the page tells what came of it', async () => {
   const cloud = await startCloud()
   const { next } = await linkTerminal(cloud)
-  const browser = await chromium.launch({ executablePath: findChromium(), chromiumSandbox: false })
+  const browser = await launchBrowser()
   try {
     const page = await browser.newPage()
     await page.goto(cloud.url)
