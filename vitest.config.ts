@@ -37,6 +37,7 @@ export default defineConfig({
           name: 'ui',
           include: ['ui/**/*.test.ts', 'src/**/*.dom.test.ts'],
           environment: 'happy-dom',
+          pool: 'threads',
         },
       },
       {
@@ -46,7 +47,9 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           globalSetup: ['tests/built.ts'],
           ...limits(5),
-          maxWorkers: 4,
+          // Tests in which a command must outlive the program start them as processes.
+          env: { SIM_COMMANDS: 'in-process' },
+          maxWorkers: 6,
           sequence: { groupOrder: 1 },
         },
       },

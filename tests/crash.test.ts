@@ -57,7 +57,7 @@ test('the question about them comes again after a crash of the page, and after o
 })
 
 test('the watchdog starts a killed program again', async () => {
-  const terminal = startTerminal()
+  const terminal = startTerminal({ env: { SIM_COMMANDS: 'processes' } })
   const { pid } = await terminal.event('start')
   await terminal.printed('[Watchdog] started')
   const painted = new Promise((resolve) => {

@@ -230,9 +230,9 @@ test('without a screen the windows are seen and clicked from elsewhere', async (
     document.body.innerHTML = '<textarea style="position: fixed; inset: 0"></textarea>'
   })
   const { address } = await terminal.event('remote-screen')
-  const windows = await fetch(`${address}/windows`).then((reply) => reply.json())
-  expect(windows).toMatchObject([{ title: 'fixture', minimized: false }])
-  const window = `${address}/${windows[0].id}`
+  const seen = () => fetch(`${address}/windows`).then((reply) => reply.json())
+  await expect.poll(seen).toMatchObject([{ title: 'fixture', minimized: false }])
+  const window = `${address}/${(await seen())[0].id}`
   const picture = await fetch(`${window}.png`).then((reply) => reply.arrayBuffer())
   expect(Buffer.from(picture).toString('latin1', 1, 4)).toBe('PNG')
   const deeds = [

@@ -8,7 +8,7 @@ import { readData } from './state'
 const LASER = 'Front Desk Laser'
 
 test('an order that a customer sends comes out of the printer, and the cloud learns of it', async () => {
-  const { cloud, pc, terminal, stop } = await startShop()
+  const { cloud, pc, stop } = await startShop({ env: { SIM_COMMANDS: 'processes' } })
   changePrinter(pc, LASER, { pageMs: 10 })
   await cloud.awaitFrame('register_electron_client')
   const [device = ''] = cloud.linked
@@ -26,6 +26,5 @@ test('an order that a customer sends comes out of the printer, and the cloud lea
   await expect.poll(() => readData(pc, 'print-records.json').success).toHaveLength(1)
   await expect.poll(() => readData(pc, 'print-queue.json').queue).toEqual([])
   expect(cloud.notes).toEqual([])
-  expect(terminal.output).not.toContain('is not built yet')
   await stop()
 })

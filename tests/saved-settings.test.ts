@@ -44,7 +44,7 @@ function controlOf(page: Page, key: string) {
 }
 
 test('a setting holds everywhere once the page says so, whatever refuses it', async () => {
-  const { cloud, pc, terminal, stop } = await startShop({ env: { SIM_COMMANDS: 'in-process' } })
+  const { cloud, pc, terminal, stop } = await startShop()
   const page = await terminal.page('澜舟印坊')
   await page.getByRole('navigation').waitFor()
   cloud.store.sessions.push({ token: 'a login', username: 'demo' })

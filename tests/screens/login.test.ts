@@ -161,6 +161,7 @@ deed('a terminal joins its first store', {
   async first(stage) {
     letGo(stage)
     await logIn(stage, 'demo')
+    await dialog(stage.page).waitFor()
   },
   act: ({ page }) => dialog(page).getByRole('button').last().click(),
   done: worked,
@@ -169,7 +170,10 @@ deed('a terminal joins its first store', {
 deed('a terminal moves to another store', {
   asks: ['/auth/auto-auth/login'],
   at: '/login',
-  first: (stage) => logIn(stage, 'lin_chezhan'),
+  async first(stage) {
+    await logIn(stage, 'lin_chezhan')
+    await dialog(stage.page).waitFor()
+  },
   act: ({ page }) => dialog(page).getByRole('button').last().click(),
   done: worked,
 })
