@@ -8,11 +8,14 @@ const STARTS = 11
 
 const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1] ?? 0
 
+/** A command of Windows answers in less time than a process takes to start here. */
+const env = { SIM_COMMANDS: 'in-process' }
+
 /** From the start of the program to its painted window. */
 async function startProgram(): Promise<number> {
   const pc = createPc()
   const start = performance.now()
-  const { process: program, orders } = launchTerminal(pc, { output: 'pipe' })
+  const { process: program, orders } = launchTerminal(pc, { output: 'pipe', env })
   program.stdout?.resume()
   const log = await new Promise<{ close(): void; time: number }>((resolve) => {
     const following = followDesktopLog(pc, ({ event }) => {

@@ -7,24 +7,26 @@ import { completeArchiveRestore } from './archive-restore.mjs'
 
 export const root = path.join(import.meta.dirname, '..')
 
-/** Too large to bundle, and used by the simulation alone. */
-const packages = ['playwright-core']
-const external = ['electron', 'original-fs', /^node:/, ...builtinModules, ...packages]
+const platform = ['electron', 'original-fs', /^node:/, ...builtinModules]
 
-const scripts = (outDir, inputs) => async () => {
-  const { rolldown } = await import('rolldown')
-  await Promise.all(
-    Object.entries(inputs).map(async ([name, input]) => {
-      const bundle = await rolldown({ input: path.join(root, input), platform: 'node', external })
-      await bundle.write({
-        file: path.join(root, outDir, `${name}.cjs`),
-        format: 'cjs',
-        sourcemap: true,
-      })
-      await bundle.close()
-    }),
-  )
-}
+/** `packages` stay out of the bundle, and are found where they are installed. */
+const scripts =
+  (outDir, inputs, packages = []) =>
+  async () => {
+    const { rolldown } = await import('rolldown')
+    const external = [...platform, ...packages]
+    await Promise.all(
+      Object.entries(inputs).map(async ([name, input]) => {
+        const bundle = await rolldown({ input: path.join(root, input), platform: 'node', external })
+        await bundle.write({
+          file: path.join(root, outDir, `${name}.cjs`),
+          format: 'cjs',
+          sourcemap: true,
+        })
+        await bundle.close()
+      }),
+    )
+  }
 
 const targets = {
   main: {
@@ -81,15 +83,22 @@ const targets = {
   },
   sim: {
     sources: ['sim'],
-    build: scripts('out/sim', {
-      electron: 'sim/desktop/index.ts',
-      cloud: 'sim/cloud/main.ts',
-      start: 'sim/start.ts',
-    }),
+    // Each start of the program would read the large ones, and few need them.
+    build: scripts(
+      'out/sim',
+      {
+        electron: 'sim/desktop/index.ts',
+        cloud: 'sim/cloud/main.ts',
+        start: 'sim/start.ts',
+      },
+      ['playwright-core', '@cantoo/pdf-lib'],
+    ),
   },
   bench: {
     sources: ['bench', 'sim', 'src'],
-    build: scripts('out/bench', { index: 'bench/index.ts', inside: 'bench/inside.ts' }),
+    build: scripts('out/bench', { index: 'bench/index.ts', inside: 'bench/inside.ts' }, [
+      'playwright-core',
+    ]),
   },
 }
 

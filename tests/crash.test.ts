@@ -41,7 +41,14 @@ test('tasks that were printing at a crash are the operator’s decision', async 
   await dialog.getByRole('button', { name: '删除任务' }).click()
   await expect.poll(() => readData(pc, 'print-queue.json').queue).toEqual([])
   const notices = (): { order_id: string }[] => readData(pc, 'abandon-pending.json')
-  await expect.poll(() => notices().map(({ order_id }) => order_id)).toEqual(['1', '2'])
+  // Each failed send turns them round.
+  await expect
+    .poll(() =>
+      notices()
+        .map(({ order_id }) => order_id)
+        .sort(),
+    )
+    .toEqual(['1', '2'])
 })
 
 test('the question about them comes again after a crash of the page, and after one of the program', async () => {

@@ -7,6 +7,7 @@ const { leaveTrace } = require('../windows/killed-programs.cjs')
 
 startProgram('olvane-tavrik.exe')
 leaveTrace()
+require('electron') // the platform comes up first
 require(path.resolve(findApplication()))
 
 function findApplication() {

@@ -8,7 +8,9 @@ test('the first painted frame has the operator’s theme and language, also afte
   await page.addInitScript(noteLooks)
   await startAgain(page)
   await page.locator('nav').first().waitFor()
-  const { looks, words } = await page.evaluate(() => window.seen)
+  const { looks, words, grounds } = await page.evaluate(() => window.seen)
+  // Before the first words the window's own ground is seen, which the main process has painted.
+  expect(grounds).toEqual(['rgba(0, 0, 0, 0)'])
   expect(looks).toEqual(['ja-JP dark'])
   expect(words).toContain(japanese.app.starting)
   await close()
@@ -42,22 +44,24 @@ test('a new theme and a new language reach everything, the kit’s words and dat
 
 declare global {
   interface Window {
-    /** how the page has looked since something stands on it, and what it said first */
-    seen: { looks: string[]; words: string }
+    /** the page's grounds before it says something, how it has looked since then, and its first words */
+    seen: { grounds: string[]; looks: string[]; words: string }
   }
 }
 
 /** Runs in the page before all else: notes each look that a frame had. */
 function noteLooks() {
-  window.seen = { looks: [], words: '' }
+  window.seen = { grounds: [], looks: [], words: '' }
   const { seen } = window
+  const add = (list: string[], one: string) => void (list.includes(one) || list.push(one))
   const note = () => {
-    const page = document.querySelector('#app')
-    if (page?.childElementCount) {
+    const words = document.querySelector('#app')?.textContent?.trim()
+    if (words) {
       const { lang, classList } = document.documentElement
-      const look = `${lang} ${classList.contains('dark') ? 'dark' : 'light'}`
-      if (!seen.looks.includes(look)) seen.looks.push(look)
-      seen.words ||= page.textContent ?? ''
+      add(seen.looks, `${lang} ${classList.contains('dark') ? 'dark' : 'light'}`)
+      seen.words ||= words
+    } else if (document.querySelector('.start-icon')) {
+      add(seen.grounds, getComputedStyle(document.body).backgroundColor)
     }
     requestAnimationFrame(note)
   }
