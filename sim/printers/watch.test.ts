@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import path from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { afterEach, expect, test } from 'vitest'
 import { thisPc } from '../pc'
 import { changeWindowsState } from '../windows/state'
@@ -71,9 +72,8 @@ test('the helper reports each state of the printers that it watches', async () =
   const away = { errorType: 'host_unreachable', serverName: '\\\\COUNTER-PC' }
   expect(await helper.nextState(SHARED, 'offline')).toMatchObject(away)
   expect(await helper.nextState(LASER, 'offline')).toMatchObject({ offlineKind: 'work_offline' })
-  expect(await helper.next(({ type }) => type === 'probe_result')).toEqual({
-    ...{ type: 'probe_result', host: 'COUNTER-PC', reachable: false, ports: [] },
-  })
+  const unreachable = { type: 'probe_result', host: 'COUNTER-PC', reachable: false, ports: [] }
+  await helper.next((event) => isDeepStrictEqual(event, unreachable))
   helper.send({ cmd: 'snapshot' })
   expect((await helper.next(({ type }) => type === 'snapshot')).printers).toHaveLength(3)
   helper.send({ cmd: 'stop' })

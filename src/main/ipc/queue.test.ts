@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import { app } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { thisPc } from '../../../sim/pc'
+import { answerInProcess } from '../../../sim/windows/child-processes.cjs'
 import { changeWindowsState } from '../../../sim/windows/state'
 import { findQueueFile } from '../queue-files'
 import { runCommand } from '../windows-command'
@@ -9,6 +10,7 @@ import { register } from './queue'
 import { ask, context, openWindow, running } from './test-page'
 
 register(context)
+answerInProcess()
 
 beforeEach(() => {
   Object.assign(running, { window: null, store: null, handler: null, checker: null })
