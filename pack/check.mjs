@@ -42,25 +42,33 @@ function emptyPlatform(folder) {
 }
 
 const work = fs.mkdtempSync(path.join(os.tmpdir(), 'pack-'))
-try {
-  await build({
+const packWith = (changes) =>
+  build({
     projectDir: root,
     targets: Platform.WINDOWS.createTarget('dir', Arch.x64),
     publish: 'never',
     config: {
       ...config,
+      files: [...config.files], // the builder empties the list
       electronDist: emptyPlatform(path.join(work, 'platform')),
       directories: { ...config.directories, output: path.join(work, 'out') },
       win: { ...config.win, signAndEditExecutable: false },
-      // The helper programs are built elsewhere.
-      extraResources: config.extraResources.filter(({ from }) => !from.startsWith('build/')),
       disableAsarIntegrity: true, // it is written into the platform's own program
+      ...changes,
     },
+  })
+try {
+  // The helper programs are built elsewhere, and nobody may pack without them by mistake.
+  const refusal = await packWith({}).catch(({ message }) => message)
+  await packWith({
+    beforePack: undefined,
+    extraResources: config.extraResources.filter(({ from }) => !from.startsWith('build/')),
   })
   const installed = path.join(work, 'out/win-unpacked')
   const archive = path.join(installed, 'resources/app.asar')
   const files = listPackage(archive).map((file) => file.replaceAll('\\', '/').slice(1))
   const problems = [
+    ...(/missing: .*watchdog/.test(refusal) ? [] : ['packed without the helper programs']),
     ...inspect(files, JSON.parse(extractFile(archive, 'package.json').toString())),
     ...inspectInstallation(installed),
   ]

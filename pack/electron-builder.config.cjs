@@ -48,6 +48,7 @@ module.exports = {
     enableEmbeddedAsarIntegrityValidation: false,
   },
   npmRebuild: false,
+  beforePack: async () => (await import('./parts.mjs')).prepareParts(module.exports),
   win: { target: [{ target: 'nsis', arch: ['x64'] }], icon: 'icon.ico' },
   nsis: {
     oneClick: false,

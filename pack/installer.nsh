@@ -11,6 +11,8 @@
 !define OLD_PROGRAM "$INSTDIR${ASIDE}\${APP_EXECUTABLE_FILENAME}"
 !define RUN_ONCE "Software\Microsoft\Windows\CurrentVersion\RunOnce"
 !define LEAST_FREE_MEGABYTES 1024
+; The terminal hears a refusal for 2.5 s; then it ends.
+!define REFUSAL_LIMIT_MS 2000
 
 !macro preInit
   !ifndef BUILD_UNINSTALLER
@@ -36,6 +38,10 @@
   ${OrIf} $2 < ${LEAST_FREE_MEGABYTES}
   ${OrIf} ${FileExists} "${OLD_PROGRAM}"
   ${OrIfNot} ${FileExists} "${PROGRAM}"
+    !insertmacro readAge $3
+    ${If} $3 > ${REFUSAL_LIMIT_MS}
+      !insertmacro stayWithOldProgram
+    ${EndIf}
     SetErrorLevel 3
     Quit
   ${EndIf}
@@ -59,12 +65,27 @@
     ExecShell $4 $R0 "/replace /S /D=$INSTDIR"
   ${EndIf}
   ${If} ${Errors}
-    ; Too late to refuse: the terminal may take the installer for started by now, and end.
-    !insertmacro endPrograms
-    !insertmacro startProgram
+    !insertmacro stayWithOldProgram
   ${EndIf}
   SetErrorLevel 0
   Quit
+!macroend
+
+; The milliseconds since this process was made. On a slow PC Windows and the installer's own check of its file
+; take seconds before the first line here.
+!macro readAge RESULT
+  System::Call 'kernel32::GetProcessTimes(p -1, *l .r4, *l, *l, *l)'
+  System::Call 'kernel32::GetSystemTimeAsFileTime(*l .r5)'
+  System::Int64Op $5 - $4
+  Pop $5
+  System::Int64Op $5 / 10000
+  Pop ${RESULT}
+!macroend
+
+; Too late to refuse: the terminal may take the installer for started by now, and end.
+!macro stayWithOldProgram
+  !insertmacro endPrograms
+  !insertmacro startProgram
 !macroend
 
 !macro replaceProgram

@@ -7,6 +7,9 @@ import { completeArchiveRestore } from './archive-restore.mjs'
 
 export const root = path.join(import.meta.dirname, '..')
 
+/** Installed on 64-bit Windows only. */
+export const NATIVE_LIBRARY = 'node_modules/@koromix/koffi-win32-x64/win32_x64/koffi.node'
+
 const platform = ['electron', 'original-fs', /^node:/, ...builtinModules]
 
 /** `packages` stay out of the bundle, and are found where they are installed. */
@@ -40,8 +43,7 @@ const targets = {
     sources: ['src/native'],
     build: async () => {
       await scripts('out/native', { 'printer-jobs-win32-x64': 'src/native/printer-jobs.ts' })()
-      // Installed on 64-bit Windows only.
-      const library = path.join(root, 'node_modules/@koromix/koffi-win32-x64/win32_x64/koffi.node')
+      const library = path.join(root, NATIVE_LIBRARY)
       if (fs.existsSync(library)) fs.copyFileSync(library, path.join(root, 'out/native/koffi.node'))
     },
   },

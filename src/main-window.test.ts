@@ -1,10 +1,12 @@
 import { EventEmitter } from 'node:events'
 import fs from 'node:fs'
 import path from 'node:path'
-import type { WebContents } from 'electron'
+import type { BrowserWindow, WebContents } from 'electron'
 import { expect, test, vi } from 'vitest'
 import { getExitFlagPath, removeHideOnStartup, writeHideOnStartup } from './main/closing/exit-flag'
-import { oncePageLoaded, shouldStartHiddenInTray } from './main-window'
+import { TestWindow } from './main/screen/test-window'
+import { oncePageLoaded, shouldStartHiddenInTray, showFirst } from './main-window'
+import { shellState } from './shell-state'
 
 fs.mkdirSync(path.dirname(getExitFlagPath()), { recursive: true })
 
@@ -24,6 +26,16 @@ test.each`
   fs.rmSync(getExitFlagPath(), { force: true })
   if (exitFlag) fs.writeFileSync(getExitFlagPath(), exitFlag)
   expect(shouldStartHiddenInTray()).toBe(hidden)
+})
+
+test('a window that somebody brought out of the tray before its page was painted does not go back', () => {
+  const window = new TestWindow({})
+  const inTray = { skipTaskbar: true, visible: false, minimized: false, maximized: false }
+  shellState.pendingWindowStateRestore = inTray
+  window.show()
+  showFirst(window as unknown as BrowserWindow)
+  expect(window.done).toEqual(['show'])
+  expect(shellState).toMatchObject({ windowPlaced: true, pendingWindowStateRestore: null })
 })
 
 test('the error page that ends a failed load is not the page, and a failing frame is no failure', () => {

@@ -138,10 +138,15 @@ export function oncePageLoaded(contents: WebContents, callback: () => void) {
   })
 }
 
-function showFirst(window: BrowserWindow) {
+/** The platform says that a page is painted also when the operator has brought its window forward by then. */
+export function showFirst(window: BrowserWindow) {
   shellState.windowPlaced = true
   const restore = shellState.pendingWindowStateRestore
   shellState.pendingWindowStateRestore = null
+  if (window.isVisible()) {
+    if (restore?.maximized) window.maximize()
+    return
+  }
   if (!restore) {
     if (shouldStartHiddenInTray()) keepInTray(window)
     else window.show()

@@ -50,12 +50,12 @@ export class BrowserWindow extends WindowFrame implements Offers<Electron.Browse
     return this.#contents as unknown as Electron.WebContents
   }
 
-  /** The page has been drawn for the first time. A window that is seen already was ready before. */
+  /** The page has been drawn for the first time, seen or not. */
   painted() {
     if (this.#painted) return
     this.#painted = true
     this.note('window-painted', { url: this.#contents.getURL() })
-    if (!this.#visible) this.emit('ready-to-show')
+    this.emit('ready-to-show')
     this.placed()
   }
 

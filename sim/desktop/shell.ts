@@ -10,9 +10,13 @@ type Operation = 'create' | 'update' | 'replace'
 const read = (file: string) => JSON.parse(fs.readFileSync(file, 'utf8')) as Electron.ShortcutDetails
 
 export const shell = loud('shell', {
-  async openExternal(url: string) {
+  /** The browser works where the program does, unless that says otherwise. */
+  async openExternal(
+    url: string,
+    { workingDirectory = process.cwd() }: Electron.OpenExternalOptions = {},
+  ) {
     const failure = fault('open')
-    note('address-opened', { url, failure })
+    note('address-opened', { url, workingDirectory, failure })
     if (failure) throw new Error(failure)
   },
 

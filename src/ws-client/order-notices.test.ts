@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getDefaultDownloadDir } from '../modules/auto-print/download-dir'
 import { getUnifiedQueueManager } from '../modules/unified-queue-manager'
+import { shellState } from '../shell-state'
 import type { TerminalSocketClient } from '../terminal-socket-client'
 import { device, openShop, type Shop } from './test-shop'
 
@@ -127,4 +128,26 @@ test('a reprint prints once, however often it comes, and only until it is withdr
   await shop.hear('print-queue-updated')
   await vi.waitFor(() => expect(store.queue).toEqual([]))
   expect(cloud.notes).toEqual([])
+})
+
+test('an order that is printing, or has only its reports left, does not stand for its reprint', async () => {
+  const order_id = await takeOrder()
+  const [task = { id: '' }] = store.queue
+  const isPrinting = vi.spyOn(shellState.autoPrintQueueHandler as never, '_isTaskBeingExecuted')
+  isPrinting.mockReturnValue(true as never)
+  cloud.changeOrder(order_id, 'reprint')
+  await vi.waitFor(() => expect(client._intakes.size).toBe(1), 60_000)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(store.queue).toEqual([task])
+
+  await store.archive({ ...task, status: 'failed' }, 'failed')
+  await shop.hear('order is through')
+  const reprint = { order_id, is_reprint: true }
+  expect(store.queue).toMatchObject([reprint])
+  expect(store.getRecords().failed).toMatchObject([{ id: task.id, isReplaced: true }])
+  for (const item of store.queue[0]?.items ?? []) item.status = 'completed'
+  await vi.advanceTimersByTimeAsync(1000)
+  cloud.changeOrder(order_id, 'reprint')
+  await shop.hear('order is through')
+  expect(store.queue).toMatchObject([reprint, reprint])
 })

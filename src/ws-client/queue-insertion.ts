@@ -1,5 +1,7 @@
 import { isSameGroup } from '../modules/order/order-match'
 import { buildOrderItems, buildQueueItem } from '../modules/order/print-task-builder'
+import { isPrinted } from '../modules/task-store/recovery'
+import type { UnifiedQueueManager } from '../modules/unified-queue-manager'
 import { isRecent } from '../shared/recent'
 import type { CloudId } from '../shared/records/cloud'
 import type { OrderData } from '../shared/records/order-data'
@@ -34,8 +36,10 @@ export const queueInsertion = {
       targetPrinterAlias: orderData.target_printer_alias ?? '',
       pushedAt,
     })
+    // One that is printed cannot stand for a reprint.
     const queued = store.queue.find(
-      (entry) => isSameOrder(entry, task) && isSameGroup(entry.group_id, task.group_id),
+      (entry) =>
+        isSameOrder(entry, task) && isSameGroup(entry.group_id, task.group_id) && !isPrinted(entry),
     )
     if (queued && !isStuck(queued)) {
       // It stands for this push, too: the same one may come again when the task is long printed.
@@ -45,10 +49,27 @@ export const queueInsertion = {
       return { addedCount: 0, skippedCount: 1 }
     }
     if (queued) Object.assign(task, { id: queued.id, createdAt: new Date().toISOString() })
-    await store.addTask(task)
+    const added = store.addTask(task)
+    markReplaced(store, task)
+    await added
     this.triggerAutoPrintQueueProcessing()
     return { addedCount: 1, skippedCount: 0 }
   },
+}
+
+/** Should what failed of the order come back by itself beside its reprint, it would come out twice. */
+function markReplaced(store: UnifiedQueueManager, task: PrintTask) {
+  const replaced = store
+    .getRecords()
+    .failed.filter(
+      (entry) => isSameOrder(entry, task) && isSameGroup(entry.group_id, task.group_id),
+    )
+  if (!replaced.length) return
+  const written = store.changeRecords(() => {
+    for (const entry of replaced) entry.isReplaced = true
+  })
+  // The store goes on trying.
+  written.catch(() => {})
 }
 
 /** Numbers of orders count with their type, ids do not. */

@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import os from 'node:os'
 import path from 'node:path'
 import { app, shell } from 'electron'
 import { beforeEach, expect, test, vi } from 'vitest'
@@ -176,11 +177,12 @@ test('the terminal describes itself and its link', async () => {
   expect(await ask('get-local-config')).toMatchObject(config)
 })
 
-test('only web addresses are handed to the system', async () => {
+test('only web addresses are handed to the system, away from the folder that an update moves', async () => {
   const open = vi.spyOn(shell, 'openExternal').mockRejectedValue(new Error('no browser'))
   const addresses = ['https://a.example/x?y=1', 'HTTP://a.example', 'file:///C:/Windows/cmd.exe']
   for (const address of [...addresses, 'ms-settings:', 'C:\\a.exe', '\\\\host\\a.exe', '', null]) {
     expect(await ask('open-external-url', address)).toBeUndefined()
   }
-  expect(open.mock.calls.flat()).toEqual(addresses.slice(0, 2))
+  const elsewhere = { workingDirectory: os.tmpdir() }
+  expect(open.mock.calls).toEqual(addresses.slice(0, 2).map((address) => [address, elsewhere]))
 })

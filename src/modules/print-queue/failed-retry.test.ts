@@ -43,6 +43,16 @@ test('a task that still waits at the next scan begins to count anew', async () =
   expect(queued()).toEqual(['a 1'])
 })
 
+test.each([scan, revive])(
+  'of an order that was reprinted since, only the reprint comes back',
+  async (way) => {
+    const failed = [record('reprint'), record('a', { isReplaced: true })]
+    desk.store.syncRecordsData({ failed })
+    await way()
+    expect(queued()).toEqual(['reprint 1'])
+  },
+)
+
 test('it waits behind the new orders, in a paused queue too', async () => {
   const { store, handler } = desk
   const run = vi.spyOn(handler, 'processPrinterQueue')

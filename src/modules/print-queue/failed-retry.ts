@@ -140,9 +140,9 @@ async function requeue(
 ): Promise<number> {
   const counts = handler._autoRetryCounts
   const createdAt = new Date().toISOString()
-  const returning = records.flatMap(({ id }) => {
+  const returning = records.flatMap(({ id, isReplaced }) => {
     const retryCount = (counts.get(id) ?? 0) + 1
-    if (retryCount > MAX_AUTO_RETRIES || handler._shouldSkipRetry(id)) return []
+    if (isReplaced || retryCount > MAX_AUTO_RETRIES || handler._shouldSkipRetry(id)) return []
     counts.set(id, retryCount)
     const marks = { ...changes, retryCount, isAutoRetry: true, createdAt }
     return [returnToQueue(store, id, 'failed', marks)]

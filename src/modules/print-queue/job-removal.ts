@@ -19,13 +19,17 @@ export async function removeJob(
   printerName: string,
   job: SubmittedJob,
 ): Promise<boolean> {
+  let isDeleted = false
   for (let attempt = 0; attempt <= MAX_ATTEMPTS; attempt++) {
     if (attempt) await delay(PAUSE_MS)
     const pending = (await listJobs(handler, printerName, job))?.filter(isPending)
-    if (pending?.length === 0) return true
+    // Windows has taken the deletion, and its spooler does not answer any more.
+    if (pending ? !pending.length : isDeleted) return true
     if (attempt === MAX_ATTEMPTS) break
+    if (pending) isDeleted = true
     for (const each of pending ?? []) {
-      await WindowsCommonUtils.cancelPrintJob(printerName, jobIdOf(each) ?? '')
+      const { success } = await WindowsCommonUtils.cancelPrintJob(printerName, jobIdOf(each) ?? '')
+      isDeleted &&= success
     }
   }
   const text = `[AutoPrintQueueHandlerV2] 打印机"${printerName}"中的作业未能删除:`

@@ -55,6 +55,18 @@ test.each<[string, string[], { copies?: number; before?: null }, object, looks: 
   expect(check).toHaveBeenCalledTimes(Math.floor(count / 10))
 })
 
+test('a deleted job has failed, also when its printer queue does not answer any more', async () => {
+  const jam = { success: true, hasError: true, canContinue: false, errorMessage: 'jam' }
+  vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors').mockResolvedValue(jam)
+  vi.spyOn(WindowsCommonUtils, 'cancelPrintJob').mockResolvedValue({ success: true })
+  const silent = { success: false, error: 'no spooler', jobs: [] } as const
+  vi.spyOn(WindowsCommonUtils, 'getPrintJobs').mockResolvedValue(silent as never)
+  followQueue(...Array(11).fill('1 2'), 'fails')
+  const confirmation = handler._confirmPrintJobAfterSubmit('Laser', new Set([1]))
+  const failed = unconfirmed('printer_error_during_print: jam')
+  expect(await windUntilDone(confirmation)).toEqual(failed)
+})
+
 test.each<[string[], object, seconds: number]>([
   [['1', '1', '1 2'], { entered: true }, 0.6],
   [['1'], { entered: false, reason: 'enter_timeout' }, 10.2],

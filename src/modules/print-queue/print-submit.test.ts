@@ -13,6 +13,7 @@ import { delay } from '../../shared/time-limit'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import { silence } from '../test-tools/silence'
 import { windUntilDone } from '../test-tools/wind-on'
+import type { PrinterJobList } from './types'
 
 vi.mock('../../shared/packaged-files', async (load) => ({
   ...(await load<object>()),
@@ -280,6 +281,19 @@ test('each job is judged by itself, and that of another program is left alone', 
   const jam = 'failed: printer_error_during_print: 卡纸了，请取出卡住的纸张'
   expect(await windUntilDone(Promise.all([first, second]))).toEqual(['printed', jam])
   expect(await pagesInTheEnd(name)).toEqual([6, 6])
+})
+
+test('while nobody can list the jobs of before, none of them is deleted', async () => {
+  const name = install({ pageMs: 20_000 })
+  void printFile(['-print-to', name, '-silent', letter])
+  await windUntilDone(delay(5000))
+  const jobList = handler._printersNativeModule as PrinterJobList
+  vi.spyOn(jobList, 'listActiveJobs').mockImplementationOnce(() => {
+    throw new Error('the spooler starts again')
+  })
+  addCommandFault(pc.windows, { command: 'pdf-viewer', exitCode: 1 })
+  expect(await windUntilDone(print(name))).toBe(REFUSED)
+  expect(await pagesInTheEnd(name)).toEqual([6])
 })
 
 test('a job of another program is not taken for one that never appeared', async () => {

@@ -94,7 +94,7 @@ async function handOver(
   try {
     const printing = startPrinting(filePath, printerName, settings)
     if (!printing) return { success: false, error: '无可用的打印模块' }
-    const job = new SubmittedJob(before ?? [], filePath, arrivals)
+    const job = new SubmittedJob(before, filePath, arrivals)
     const end = await handler._racePrintSubmitTimeout(printing.viewer, printerName, job)
     if (!end.success) return await giveUp(handler, printerName, job, end)
     const submitSnapshotIds = before && job

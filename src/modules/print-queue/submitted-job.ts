@@ -37,8 +37,9 @@ export class SubmittedJob extends Set<number> {
   readonly #others = new Set<number>()
   #hasCome = false
 
+  /** Without `before`, which nobody could list, only a job of its name is taken for it. */
   constructor(
-    before: Iterable<number>,
+    private readonly before: Iterable<number> | null,
     private readonly document = '',
     private readonly arrivals?: JobArrivals,
   ) {
@@ -61,7 +62,8 @@ export class SubmittedJob extends Set<number> {
     if (!this.document || !this.ids.size) {
       for (const { job, id } of later) (this.#isNamedIn(job) ? this.ids : this.#others).add(id)
     }
-    if (this.isLatest && !this.ids.size) for (const id of this.#others) this.ids.add(id)
+    if (this.isLatest && this.before && !this.ids.size)
+      for (const id of this.#others) this.ids.add(id)
     return later.flatMap(({ job, id }) => (this.ids.has(id) ? [job] : []))
   }
 

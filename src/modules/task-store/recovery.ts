@@ -60,7 +60,8 @@ export class Recovery {
   }
 }
 
-const isPrinted = ({ items = [] }: PrintTask) =>
+/** Only its reports are left. */
+export const isPrinted = ({ items = [] }: PrintTask) =>
   items.length > 0 && items.every(({ status }) => status === 'completed')
 
 const isUndecided = (task: PrintTask) => task.wasProcessing && task.status === 'received'

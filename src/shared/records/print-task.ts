@@ -125,6 +125,8 @@ export interface PrintTask {
   retryCount?: number
   revived_by?: string
   revived_at?: string
+  /** a failed record whose order was pushed anew as a reprint: it comes back only by the operator's hand */
+  isReplaced?: boolean
 
   /** the time in the message that brought it */
   pushed_at?: string
