@@ -40,17 +40,47 @@ interface Question {
 // A second click of an impatient pair lands beside the box and must not answer it.
 const common = { closeOnClickModal: false, autofocus: true }
 
+const READING_TIME = 300
+
+/** The answer of somebody who can have read the box. Fails when it is closed. */
+async function answerTo<Answer>(box: Promise<Answer>): Promise<Answer> {
+  let shownAt = Number.POSITIVE_INFINITY
+  requestAnimationFrame(() => {
+    shownAt = performance.now()
+  })
+  // An Enter key that is still down, or pressed twice, meant the button before.
+  const holdBack = (event: KeyboardEvent) => {
+    const isHasty = event.repeat || performance.now() - shownAt < READING_TIME
+    if (event.key !== 'Enter' || !isHasty) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  const whileOpen = new AbortController()
+  const { signal } = whileOpen
+  window.addEventListener('keydown', holdBack, { capture: true, signal })
+  // The kit closes a box whose page is left, as after a forced logout, but never answers it.
+  const left = new Promise<never>((_, leave) =>
+    window.addEventListener('hashchange', leave, { signal }),
+  )
+  try {
+    return await Promise.race([box, left])
+  } finally {
+    whileOpen.abort()
+  }
+}
+
 /** Asks before something is done. Closing the box means no. */
 export async function confirmed({ title, text, yes, no, type, isDangerous }: Question) {
   const { t } = i18n.global
   try {
-    await ElMessageBox.confirm(text, title, {
+    const box = ElMessageBox.confirm(text, title, {
       ...common,
       type,
       confirmButtonText: yes ?? t('common.confirm'),
       cancelButtonText: no ?? t('common.cancel'),
       confirmButtonClass: isDangerous ? 'dangerous' : '',
     })
+    await answerTo(box)
     return true
   } catch {
     return false
@@ -60,5 +90,6 @@ export async function confirmed({ title, text, yes, no, type, isDangerous }: Que
 /** Tells something that must have been read. Completes when the box is gone, however it was closed. */
 export async function notice({ title, text, yes, type }: Omit<Question, 'no' | 'isDangerous'>) {
   const confirmButtonText = yes ?? i18n.global.t('common.confirm')
-  await ElMessageBox.alert(text, title, { ...common, type, confirmButtonText }).catch(() => {})
+  const box = ElMessageBox.alert(text, title, { ...common, type, confirmButtonText })
+  await answerTo(box).catch(() => {})
 }

@@ -133,8 +133,8 @@ test('a reprint prints once, however often it comes, and only until it is withdr
 test('an order that is printing, or has only its reports left, does not stand for its reprint', async () => {
   const order_id = await takeOrder()
   const [task = { id: '' }] = store.queue
-  const isPrinting = vi.spyOn(shellState.autoPrintQueueHandler as never, '_isTaskBeingExecuted')
-  isPrinting.mockReturnValue(true as never)
+  const handler = shellState.autoPrintQueueHandler ?? expect.fail('nobody prints')
+  vi.spyOn(handler, '_isTaskBeingExecuted').mockReturnValue(true)
   cloud.changeOrder(order_id, 'reprint')
   await vi.waitFor(() => expect(client._intakes.size).toBe(1), 60_000)
   await vi.advanceTimersByTimeAsync(20_000)

@@ -255,7 +255,15 @@ test('the wizard is walked through by keyboard alone', async () => {
   await stepHasFocus()
   await page.getByRole('radio').first().press('Enter')
   await keys('Tab', 'Enter')
-  await page.locator('.el-message-box .el-button--primary').press('Enter')
+  const question = page.locator('.el-message-box')
+  await question.waitFor()
+  // The key counts once somebody can have read the question.
+  await expect
+    .poll(async () => {
+      await page.keyboard.press('Enter')
+      return question.isVisible()
+    })
+    .toBe(false)
   await stepHasFocus()
   await keys('Tab', 'Enter')
   await stepHasFocus()

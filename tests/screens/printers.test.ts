@@ -111,7 +111,7 @@ test('when the cloud is back, one press brings the printers', async () => {
 })
 
 test('by keyboard alone, the focus stays with its printer, and goes on to the next when that is deleted', async () => {
-  const stage = await openScreen(documents)
+  const stage = await openScreen({ ...documents, clock: true })
   const { page } = stage
   const focused = () =>
     page.evaluate(() => document.activeElement?.closest('li')?.textContent ?? '')
@@ -121,6 +121,7 @@ test('by keyboard alone, the focus stays with its printer, and goes on to the ne
   await expect.poll(focused).toContain('二楼彩色打印机')
   await rowButton(stage, 1, 'delete').press('Enter')
   await page.locator('.el-message-box').waitFor()
+  await page.clock.runFor(1000) // time to read
   await page.keyboard.press('Enter')
   await expect.poll(focused).toContain('柜台打印机')
   await stage.close()

@@ -1,6 +1,7 @@
-import { expect } from 'vitest'
+import { expect, test } from 'vitest'
 import { deed } from './deed'
 import { screen } from './screen'
+import { openScreen } from './studio'
 
 screen('shell', {
   'the legal texts': {
@@ -55,4 +56,17 @@ deed('the store’s administration is opened', {
     expect
       .poll(() => page.evaluate(() => String(window.fakeMain.sentTo('open-external-url').at(-1))))
       .toMatch(/^https?:/),
+})
+
+test('when the cloud ends the login, no dialog of the page before covers the new one', async () => {
+  const stage = await openScreen({ at: '/settings', as: 'demo' })
+  const { page, cloud } = stage
+  const dialog = page.getByRole('dialog')
+  await page.locator('main li:visible').nth(1).getByRole('button').first().click()
+  await dialog.waitFor()
+  cloud.store.sessions = []
+  await dialog.locator('.el-button--primary').click()
+  await page.waitForURL(/#\/login$/)
+  await dialog.waitFor({ state: 'hidden' })
+  await stage.close()
 })

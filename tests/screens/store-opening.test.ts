@@ -162,14 +162,14 @@ screen('store binding', {
     ...newcomer(withManyStores),
     until: async (stage) => {
       await toStores(stage)
-      await card(stage).nth(2).click()
+      await card(stage).nth(5).click() // the one with the longest name
     },
   },
   'none has the name': {
     ...newcomer(),
     until: async (stage) => {
       await toStores(stage)
-      await stage.page.locator('.search input').fill('梧桐路店')
+      await stage.page.locator('.search input').fill('梧桐路自助打印店'.repeat(6))
       await stage.page.locator('.empty').waitFor()
     },
   },

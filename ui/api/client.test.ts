@@ -39,9 +39,9 @@ test.each([
   if (failure) expect(failure).toBeInstanceOf(RequestError)
 })
 
-test('lists arrive without their empty entries', async () => {
-  cloud.replies['/a'] = { data: [null, { stores: [1, null] }] }
-  expect((await apiPost('/a')).data).toEqual([{ stores: [1] }])
+test('what is null counts as absent, or it would stop whoever shows a name', async () => {
+  cloud.replies['/a'] = { data: [null, { store_name: null, stores: [1, null, 0] }] }
+  expect((await apiPost('/a')).data).toStrictEqual([{ stores: [1, 0] }])
 })
 
 test('neither a silent cloud nor a reply that breaks off keeps anybody waiting', async () => {

@@ -56,10 +56,10 @@ export async function apiRequest<Data = unknown>(
 export const apiPost = <Data = unknown>(path: string, body?: object) =>
   apiRequest<Data>(path, { method: 'POST', ...(body && { body: JSON.stringify(body) }) })
 
-/** An entry that is null says nothing, and would stop whoever shows its list. */
+/** What is null says nothing, and would stop whoever shows it: it counts as absent, in lists and in records. */
 const parse = (text: string): Body =>
   JSON.parse(text, (_name, value) =>
-    Array.isArray(value) ? value.filter((entry) => entry !== null) : value,
+    Array.isArray(value) ? value.filter((entry) => entry !== undefined) : (value ?? undefined),
   ) ?? {}
 
 const addressOf = (path: string) =>

@@ -11,7 +11,9 @@ beforeEach(async () => {
 })
 
 test('the switches of the cloud count here, unless this PC cannot keep them', async () => {
-  const config = { is_dark: '1', is_voice: 0, auto_start: null } as never
+  const config = { is_dark: '1', is_voice: 0, auto_start: null, minimize_to_tray: 1 } as never
+  // The operator has switched it off while the cloud was away, which still has it on.
+  await page.main.bridge.updateAppConfig({ minimize_to_tray: false })
   queueSwitchRetry({ key: 'minimize_to_tray', value: false, deviceUniqueId: 'this PC' })
   page.main.instead('update-app-config', { value: { success: true, diskSaved: false } })
   await applyServerSwitches(config)
@@ -24,6 +26,7 @@ test('the switches of the cloud count here, unless this PC cannot keep them', as
     is_dark: true,
     is_voice: false,
     auto_start: true,
+    minimize_to_tray: false,
   })
   expect(document.documentElement.classList.contains('dark')).toBe(true)
   expect(localStorage.getItem('printer_voice_enabled')).toBe('false')

@@ -3,7 +3,7 @@ import { bridge } from '../bridge'
 import { forget } from '../browser-storage'
 import { isOn } from '../is-on'
 import { mirrorVoice, useSettingsStore } from '../stores/settings'
-import { flushSwitchRetryQueue } from '../stores/switch-retry'
+import { flushSwitchRetryQueue, waitsForCloud } from '../stores/switch-retry'
 
 const DAY = 86_400_000
 
@@ -61,8 +61,8 @@ export async function applyServerSwitches(
     )
     return
   }
-  // A switch that the cloud does not name stays as it is.
-  const named = SWITCHES.filter((key) => config[key] !== undefined && config[key] !== null)
+  // A switch that the cloud does not name stays as it is, and so does one whose change it has yet to hear of.
+  const named = SWITCHES.filter((key) => (config[key] ?? null) !== null && !waitsForCloud(key))
   const switches: Partial<SwitchConfig> = Object.fromEntries(
     named.map((key) => [key, isOn(config[key])]),
   )

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { hearToasts } from '../test-tools/hear-toasts'
 import { inComponent } from '../test-tools/in-component'
 import { setUpPage } from '../test-tools/test-page'
 import { useForgotPasswordFlow } from './useForgotPasswordFlow'
@@ -58,6 +59,30 @@ test('a terminal of one company offers no other', async () => {
   expect(account.targets.resetTargets).toEqual([target(2, 21, 22)])
   expect(account.showCompanySelect.value).toBe(false)
   expect(cloud.bodiesOf(QUERY)[0]).toMatchObject({ phone: PHONE, tenant_id: 2 })
+})
+
+test('a terminal whose company is known late asks for its own accounts, and tells nothing once left', async () => {
+  const CONFIG = '/print/file-config/get-config'
+  const { result, leave } = inComponent(() => {
+    const account = useResetTargets()
+    return { account, flow: useForgotPasswordFlow(account) }
+  })
+  const { account, flow } = result
+  flow.form.phone = PHONE
+  cloud.replies[QUERY] = found([target(1, 11), target(2, 21)])
+  cloud.replies[CONFIG] = async () => {
+    await account.queryResetTargetsData(PHONE)
+    return { code: 200, data: { company_name: 'company 2', tenant_id: 2, store_id: 21 } }
+  }
+  await flow.start()
+  expect([account.targets.selectedStoreId, account.lockedCompany.value]).toEqual([21, 'company 2'])
+
+  const toasts = hearToasts()
+  cloud.replies[QUERY] = 'unreachable'
+  const late = account.queryResetTargetsData(PHONE)
+  leave()
+  await late
+  expect(toasts).toEqual([])
 })
 
 test('a number typed while the code is checked is not the one whose password is set', async () => {

@@ -9,7 +9,8 @@ import type { ResetTargets } from './useResetTargets'
 export type Stage = 'phone' | 'password' | 'done'
 
 /** From a phone number to a new password. */
-export function useForgotPasswordFlow({ targets, deviceBoundTenant, forgetTargets }: ResetTargets) {
+export function useForgotPasswordFlow(account: ResetTargets) {
+  const { targets, deviceBoundTenant, forgetTargets } = account
   const stage = ref<Stage>('phone')
   const form = reactive({ phone: '', smsCode: '' })
   const passwordForm = reactive({ newPassword: '', confirmPassword: '' })
@@ -63,5 +64,12 @@ export function useForgotPasswordFlow({ targets, deviceBoundTenant, forgetTarget
     stage.value = 'done'
   })
 
-  return { stage, form, passwordForm, code, verify, submitNewPassword }
+  async function start() {
+    await account.loadDeviceBoundTenant()
+    // Who was found before that may belong to another company, and a locked one cannot be changed.
+    const isOpen = stage.value === 'phone' && !verify.busy
+    if (isOpen && targets.resetTargets.length) await account.queryResetTargetsData(form.phone)
+  }
+
+  return { stage, form, passwordForm, code, verify, submitNewPassword, start }
 }

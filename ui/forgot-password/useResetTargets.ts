@@ -1,4 +1,4 @@
-import { computed, reactive, ref } from 'vue'
+import { computed, onUnmounted, reactive, ref } from 'vue'
 import type { CloudId } from '../../src/shared/records/cloud'
 import { newestOnly } from '../actions'
 import { queryResetTargets } from '../api/password-reset'
@@ -21,6 +21,8 @@ export function useResetTargets() {
   })
   const deviceBoundTenant = ref<DeviceBoundTenant | null>(null)
   const question = newestOnly()
+  // Or its news would stand on another page.
+  onUnmounted(question)
 
   const chosenTarget = computed(() => {
     const { resetTargets, selectedTenantId } = targets

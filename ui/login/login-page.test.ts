@@ -159,12 +159,15 @@ test("the terminal's own store is offered once it is known, but a choice stays",
     await new Promise((resolve) => setTimeout(resolve, 1000))
     return own
   }
-  const { sms } = await open()
+  const { sms, lockedCompany, showTab } = await open()
+  showTab('sms')
   sms.form.phone = PHONE
   sms.handlePhoneBlur()
   await pass(500)
-  expect(sms.lookup.found.selectedStoreId).toBe(31)
+  expect([sms.lookup.found.selectedStoreId, lockedCompany.value]).toEqual([31, 'company 3'])
   await pass(500)
+  // A login sends the terminal's company, and no store of another one with it.
+  expect([sms.lookup.found.selectedStoreId, lockedCompany.value]).toEqual([72, 'company 7'])
   const sendCode = async () => {
     await sms.code.handleCaptchaSuccess('id', [1, 2, 3])
     await pass(0)
@@ -306,6 +309,19 @@ test('a made-up account name is changed once, before the page is left', async ()
   expect(cloud.bodiesOf(RENAME).slice(1)).toEqual([{ user_id: 5, new_username: 'lin_new' }])
   expect(keptText('remembered_username')).toBe('lin_new')
   expect(seen.went).toEqual(['/print'])
+})
+
+test('a flag that comes as the text "0" asks nothing, and an account may be named by a number', async () => {
+  const { account, naming } = await open()
+  cloud.replies[LOGIN] = { data: { ...token, need_swap_bind: '0', need_register_device: 0 } }
+  const profile = { ...token.user, username: 13900000000, is_init: '0' }
+  cloud.replies['/user/user/get-user-info'] = { data: profile }
+  Object.assign(account.form, { username: PHONE, password: 'x' })
+  void account.handleLogin.run()
+  await pass(300)
+  expect(seen.went).toEqual(['/print'])
+  await naming.handleSubmitChangeUsername.run(PHONE, account.form.username)
+  expect(naming.newUsernameError.value).toBe(t('message.sameUsernameError'))
 })
 
 test('who wants no reminder leaves once the cloud knows it', async () => {

@@ -37,7 +37,7 @@ export function useLoginPage({ accountForm, smsForm }: Forms) {
     onNeedSwapBind: swap.open,
     async onLoginSuccess({ is_init, user_id }) {
       // Also after a login by phone: a new name is compared with this one.
-      if (user.userInfo?.username) account.form.username = user.userInfo.username
+      if (user.userInfo?.username) account.form.username = String(user.userInfo.username)
       await newsIsRead()
       await naming.checkUsernameInit(is_init, user_id, goOn)
     },

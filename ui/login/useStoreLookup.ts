@@ -1,4 +1,4 @@
-import { onUnmounted, type Ref, reactive } from 'vue'
+import { onUnmounted, type Ref, reactive, watch } from 'vue'
 import { newestOnly } from '../actions'
 import { checkAccount, getPhoneStores } from '../api/account'
 import type { PhoneCompany, PhoneStore } from '../api/records'
@@ -34,6 +34,8 @@ export function useStoreLookup(
   const found = reactive({ checkError: '', ...nothingFound() })
   /** what the operator has picked himself */
   let chosen: PhoneStore['store_id'] | undefined
+  /** all companies that the cloud named, those of other terminals included */
+  let named: PhoneCompany[] = []
   const ask = newestOnly()
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -87,23 +89,25 @@ export function useStoreLookup(
 
   async function lookUp(who: string) {
     const isNewest = ask()
-    const bound = deviceBoundTenant.value ?? undefined
+    const tenantId = deviceBoundTenant.value?.tenantId
     try {
       const reply = isPhoneNumber(who)
-        ? await getPhoneStores(who, bound?.tenantId)
-        : await getPhoneStores(undefined, bound?.tenantId, who)
+        ? await getPhoneStores(who, tenantId)
+        : await getPhoneStores(undefined, tenantId, who)
       if (!isNewest()) return
       const content = contentOf(reply)
       if (isPhone) console.log('公司门店检查结果:', content)
-      take(content.companies ?? [], bound)
+      named = content.companies ?? []
+      take()
     } catch (error) {
       console.warn(`查询${isPhone ? '手机号' : '账号'}关联公司门店失败:`, error)
     }
   }
 
   /** A terminal that belongs to a company shows no other. */
-  function take(all: PhoneCompany[], { tenantId, storeId }: Partial<DeviceBoundTenant> = {}) {
-    const companies = all.filter(({ tenant_id }) => !tenantId || Number(tenant_id) === tenantId)
+  function take() {
+    const { tenantId, storeId } = deviceBoundTenant.value ?? {}
+    const companies = named.filter(({ tenant_id }) => !tenantId || Number(tenant_id) === tenantId)
     const [company] = companies
     if (!company) {
       clearStores()
@@ -121,6 +125,11 @@ export function useStoreLookup(
       selectedStoreId: selected?.store_id,
     })
   }
+
+  // Known late, it would be sent with a store of another company.
+  watch(deviceBoundTenant, () => {
+    if (found.companies.length) take()
+  })
 
   return { found, choose, checkSoon, lookUp, clear, dropQuestions }
 }

@@ -6,15 +6,17 @@ const ROW = 50
 const tab = ref('failed')
 const jobs = ref<{ id: string }[]>([])
 let pressed: string[]
+let slide: () => void
 
 /** A list of buttons; each row is as high as the others. */
 const List = defineComponent(() => {
   const list = ref<HTMLElement | null>(null)
-  const { onClick, onKey } = useAimedPress(
+  const { onClick, onKey, onSlide } = useAimedPress(
     list,
     () => tab.value,
     () => jobs.value,
   )
+  slide = onSlide
   const row = ({ id }: { id: string }) =>
     h('li', { key: id, 'data-job': id }, h('button', { onClick: () => pressed.push(id) }))
   return () =>
@@ -77,6 +79,25 @@ test('a click that was meant for a row which has just moved away does nothing', 
   await show('x', 'y')
   click(0)
   expect(pressed).toEqual(['a', 'new', 'x'])
+})
+
+test('a click meant for a row that stood there only for a moment does nothing', async () => {
+  await show('b', 'c')
+  vi.advanceTimersByTime(100) // long enough to see "c" in the second place, and to press
+  await show('new', 'b', 'c')
+  click(1)
+  expect(pressed).toEqual([])
+})
+
+test('a row that opens or closes moves those below it, but takes the focus nowhere', () => {
+  slide()
+  vi.mocked(Element.prototype.getBoundingClientRect).mockImplementation(() => new DOMRect())
+  const where = { clientY: ROW + 10, detail: 1, bubbles: true }
+  button(2).dispatchEvent(new MouseEvent('click', where))
+  pressKey(2)
+  vi.advanceTimersByTime(500)
+  button(1).dispatchEvent(new MouseEvent('click', where))
+  expect(pressed).toEqual(['c', 'b'])
 })
 
 test('the Enter key does not press what the focus has just been handed to', async () => {

@@ -172,6 +172,18 @@ test('the search waits for a pause in typing, and a new tab begins without one',
   expect(filteredJobs.value).toHaveLength(2)
 })
 
+test('a search on the waiting tab tells the place in the queue, where an order can be moved up', async () => {
+  const received = ['A1', 'B2', 'C3'].map((id) => ({ id, order_sn: id }))
+  board({ received: [{ id: 'now', status: 'processing' }, ...received] })
+  await usePrintQueueStore().fetchQueue()
+  const { searchKeyword, swimlaneGroups } = levers()
+  searchKeyword.value = 'c3'
+  await nextTick()
+  vi.advanceTimersByTime(250)
+  const [lane] = swimlaneGroups.value
+  expect([lane?.jobs.map(({ id }) => id), lane?.places.get('C3')]).toEqual([['C3'], 3])
+})
+
 test('a burst of news during a load causes one more; nothing is heard once the page is left', async () => {
   const answers: (() => void)[] = []
   main.answer(

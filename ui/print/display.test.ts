@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { OrderItem } from '../../src/shared/records/print-task'
 import { convertToPrintJob, type PrintJob } from '../stores/print-job'
 import { setUpPage } from '../test-tools/test-page'
+import { badgeOf, itemBadgeOf } from './job-states'
 import { sheetsOf } from './sheets'
 import { useJobDisplay } from './useJobDisplay'
 
@@ -83,6 +84,17 @@ test.each<[string, Partial<PrintJob>, string, number]>([
 ])('the progress of a job: %s', (_, more, count, width) => {
   expect(display.getProgressCount(job(more))).toBe(count)
   expect(display.getProgressWidth(job(more))).toBe(width)
+})
+
+test('an order that the store has marked complete does not look printed', () => {
+  const status = 'completed'
+  const complete = job({ status, record: 'success', items: items('completed', 'received') })
+  expect([
+    display.getProgressCount(complete),
+    badgeOf(complete).word,
+    ...complete.items.map((item) => itemBadgeOf(item, 'failed')?.word),
+  ]).toEqual(['1/2', 'print.filterCompleted', 'print.statusCompleted', 'print.terminated'])
+  expect(badgeOf({ ...complete, items: items('completed') }).word).toBe('print.statusCompleted')
 })
 
 test('how many sheets a document takes', () => {

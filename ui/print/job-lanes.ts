@@ -1,3 +1,4 @@
+import type { CloudId } from '../../src/shared/records/cloud'
 import { PRINTER_TYPE } from '../../src/shared/records/print-task'
 import { t } from '../i18n'
 import { isOn } from '../is-on'
@@ -14,6 +15,8 @@ export interface JobLane {
   printingJobs: PrintJob[]
   activeJob: PrintJob | undefined
   queueJobs: PrintJob[]
+  /** the place of each waiting job in its printer's queue, from 1: a search hides others, but moves none */
+  places: Map<CloudId, number>
 }
 
 /** A lane's jobs from above to below. */
@@ -27,15 +30,32 @@ export function matches({ orderNo, fileName, printerName }: PrintJob, keyword: s
   return [orderNo, fileName, printerName].some((text) => text?.toLowerCase().includes(words))
 }
 
+const laneNameOf = ({ printerName }: PrintJob) => printerName || t('print.unnamedPrinter')
+
+function placesOf(jobs: PrintJob[]) {
+  const places = new Map<CloudId, number>()
+  const lengths = new Map<string, number>()
+  for (const job of jobs) {
+    if (job.status !== 'received') continue
+    const place = (lengths.get(laneNameOf(job)) ?? 0) + 1
+    lengths.set(laneNameOf(job), place)
+    places.set(job.id, place)
+  }
+  return places
+}
+
 /** One lane a printer, in the order of their first jobs. */
 export function lanesOf(
   jobs: PrintJob[],
   printers: StorePrinter[],
   photoPrinters: StorePrinter[],
+  /** what waits at all, when `jobs` are only those that were searched for */
+  all = jobs,
 ): JobLane[] {
+  const places = placesOf(all)
   const byPrinter = new Map<string, PrintJob[]>()
   for (const job of jobs) {
-    const name = job.printerName || t('print.unnamedPrinter')
+    const name = laneNameOf(job)
     const lane = byPrinter.get(name)
     if (lane) lane.push(job)
     else byPrinter.set(name, [job])
@@ -54,6 +74,7 @@ export function lanesOf(
       printingJobs,
       activeJob: printingJobs[0],
       queueJobs: jobs.filter(({ status }) => status === 'received'),
+      places,
     }
   })
 }

@@ -1,15 +1,21 @@
 import { type Ref, watch } from 'vue'
 
-/** So long a press can have been on its way when the list changed. */
+/** So long a press can have been on its way when the rows moved. */
 const REACTION = 500
 
+interface Row {
+  job?: string
+  top: number
+  bottom: number
+}
+const rowAt = (rows: Row[], y: number) => rows.find(({ top, bottom }) => top <= y && y < bottom)
 const idOf = ({ id }: { id: unknown }) => id
 const jobOf = (element: Element | null) => element?.closest<HTMLElement>('[data-job]')?.dataset.job
 
 /**
- * A retried order leaves the list at once, and one that has just failed pushes the others down. Whoever presses a
- * button then, as with the second half of a double click, meant what stood there before, and would reprint
- * somebody else's order: such a press does nothing.
+ * A retried order leaves the list at once; one that has just failed pushes the others down, and so does a row that
+ * opens. Whoever presses a button then, as with the second half of a double click, meant what stood there before,
+ * and would reprint somebody else's order: such a press does nothing.
  */
 export function useAimedPress(
   list: Ref<HTMLElement | null>,
@@ -17,42 +23,34 @@ export function useAimedPress(
   /** what the tab shows, in the order of the rows */
   jobs: () => { id: unknown }[],
 ) {
-  /** the rows as they stood before the change, and the one that had the focus */
-  let before: { job?: string; top: number; bottom: number }[] = []
-  let focused: string | undefined
-  let notedAt = Number.NEGATIVE_INFINITY
-  let changedAt = Number.NEGATIVE_INFINITY
-  const forget = () => {
-    notedAt = Number.NEGATIVE_INFINITY
-    changedAt = Number.NEGATIVE_INFINITY
-  }
-
-  function note() {
-    before = [...(list.value?.querySelectorAll('[data-job]') ?? [])].map((row) => {
+  const places = remembered(() =>
+    [...(list.value?.querySelectorAll('[data-job]') ?? [])].map((row): Row => {
       const { top, bottom } = row.getBoundingClientRect()
       return { job: jobOf(row), top, bottom }
-    })
-    focused = jobOf(document.activeElement)
+    }),
+  )
+  const focused = remembered(() => jobOf(document.activeElement))
+  const forget = () => {
+    places.forget()
+    focused.forget()
   }
 
   // Runs before the change is drawn. Another tab is looked at before it is pressed.
   const order = () => jobs().map(idOf).join()
   watch([tab, order], ([now], [former]) => {
     if (now !== former) return forget()
-    changedAt = performance.now()
-    // Of changes in quick succession the first one may have spoiled the aim.
-    if (changedAt - notedAt < REACTION) return
-    notedAt = changedAt
-    note()
+    places.note()
+    focused.note()
   })
 
   /** For the capturing phase of the list's clicks. */
   function onClick(event: MouseEvent) {
-    if (event.timeStamp - changedAt >= REACTION) return
     const isByKey = event.detail === 0
-    const y = event.clientY
-    const meant = isByKey ? focused : before.find(({ top, bottom }) => top <= y && y < bottom)?.job
-    if (jobOf(event.target as Element) !== meant) event.stopPropagation()
+    const meant = isByKey
+      ? focused.before(event.timeStamp)
+      : places.before(event.timeStamp).map((rows) => rowAt(rows, event.clientY)?.job)
+    const pressed = jobOf(event.target as Element)
+    if (meant.some((job) => job !== pressed)) event.stopPropagation()
   }
 
   /** A held Enter key presses once. Whoever moves on by another key means the next press. */
@@ -61,5 +59,24 @@ export function useAimedPress(
     else if (!['Enter', ' '].includes(event.key)) forget()
   }
 
-  return { onClick, onKey }
+  /** Rows are about to slide though the list stays the same. The focus stays with its row. */
+  const onSlide = () => places.note()
+
+  return { onClick, onKey, onSlide }
+}
+
+/** What there was before each change that a press on its way may not know of. */
+function remembered<What>(look: () => What) {
+  let past: { what: What; until: number }[] = []
+  const since = (time: number) => past.filter(({ until }) => time - until < REACTION)
+  return {
+    before: (time: number) => since(time).map(({ what }) => what),
+    note() {
+      const until = performance.now()
+      past = [...since(until), { what: look(), until }]
+    },
+    forget() {
+      past = []
+    },
+  }
 }

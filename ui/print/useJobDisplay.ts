@@ -1,13 +1,15 @@
 import type { PrintJob } from '../stores/print-job'
 import { getJobError } from './job-error'
+import { isPrinted } from './job-states'
 import { formatOrderTime, getWaitStatus } from './order-age'
 import { calcShrinkPages, formatShrink } from './sheets'
 
 /** How many documents of a job are out, and of how many. */
-function progressOf({ items, totalPages, status, record }: PrintJob) {
-  const total = items.length || totalPages || 1
-  const isWhole = status === 'completed' && record !== 'partial'
-  const done = isWhole ? total : items.filter((item) => item.status === 'completed').length
+function progressOf(job: PrintJob) {
+  const total = job.items.length || job.totalPages || 1
+  const done = isPrinted(job)
+    ? total
+    : job.items.filter((item) => item.status === 'completed').length
   return { done, total }
 }
 

@@ -4,7 +4,7 @@ import { useAction } from '../actions'
 import { bridge, bridgeHas } from '../bridge'
 import { confirmed, notice, reasonOf, toast } from '../feedback'
 import { t } from '../i18n'
-import type { PrintJob } from '../stores/print-job'
+import { isFault, type PrintJob } from '../stores/print-job'
 import { usePrintQueueStore } from '../stores/print-queue'
 import { isWaiting } from './job-lanes'
 import { titleOf } from './useJobDisplay'
@@ -52,9 +52,9 @@ export function useQueueActions({ activeTab, filteredJobs, endSearch }: Filters)
     })
     if (!isMeant) return
     // An order that has failed while the question stood open was not meant: nobody has seen it yet.
-    const isUnseenFault = ({ id, status, record }: PrintJob) =>
-      !seen.has(id) && (status === 'failed' || record === 'partial')
-    if (filteredJobs.value.some(isUnseenFault)) return toast.error(t('print.opFailedRetry'))
+    if (filteredJobs.value.some((job) => !seen.has(job.id) && isFault(job))) {
+      return toast.error(t('print.opFailedRetry'))
+    }
     try {
       // The finished jobs stand in two lists; the second is cleared only after the first.
       const reply = await clear(tab)

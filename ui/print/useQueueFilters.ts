@@ -44,9 +44,10 @@ export function useQueueFilters() {
     const jobs = queue.jobs.filter(belongs[activeTab.value])
     return activeTab.value === 'received' ? jobs : found(jobs)
   })
-  const swimlaneGroups = computed(() =>
-    lanesOf(found(queue.jobs.filter(isWaiting)), printers.printers, printers.photoPrinters),
-  )
+  const swimlaneGroups = computed(() => {
+    const jobs = queue.jobs.filter(isWaiting)
+    return lanesOf(found(jobs), printers.printers, printers.photoPrinters, jobs)
+  })
 
   function switchTab(tab: Tab) {
     activeTab.value = tab

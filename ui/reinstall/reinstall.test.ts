@@ -39,6 +39,16 @@ const binding = {
 }
 const choose = () => inComponent(() => useReinstallActions(binding)).result
 
+/** The window comes up, with nothing on its pages. */
+function startWindow() {
+  const routes = [{ path: '/:page(.*)', component: {} }]
+  const router = createRouter({ history: createMemoryHistory(), routes })
+  const setup = () => void useLayoutStart(useDeviceBinding())
+  const app = createApp({ setup, render: () => null }).use(router)
+  app.mount(document.createElement('div'))
+  return { router, leave: () => app.unmount() }
+}
+
 test('starting over leaves nothing of the old store, and marks the terminal for its next login', async () => {
   const user = useUserStore()
   user.setToken('old')
@@ -102,15 +112,24 @@ test('a wipe that a quit cuts off is finished by the next start', async () => {
   expect(main.sentTo('clear-print-queue-files')).toEqual([])
 
   cloud.replies['/print/file-config/get-config'] = { success: false, message: '终端记录不存在' }
-  const routes = [{ path: '/:page(.*)', component: {} }]
-  const router = createRouter({ history: createMemoryHistory(), routes })
-  const setup = () => void useLayoutStart(useDeviceBinding())
-  const app = createApp({ setup, render: () => null }).use(router)
-  app.mount(document.createElement('div'))
+  const { router, leave } = startWindow()
   await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/onboarding'))
   expect(main.sentTo('clear-print-queue-files')).toHaveLength(1)
   expect(main.sentTo('clear-local-config')).toHaveLength(1)
-  app.unmount()
+  leave()
+})
+
+test('after the choice the window still hears that the terminal has moved', async () => {
+  const CONFIG = '/print/file-config/get-config'
+  const at = (store_id: number) => ({ data: { terminal_id: 3, tenant_id: 1, store_id } })
+  main.instead('get-reinstall-marker', { value: true })
+  cloud.replies[CONFIG] = at(2)
+  const { router, leave } = startWindow()
+  await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/reinstall-choice'))
+  cloud.replies[CONFIG] = at(5)
+  window.dispatchEvent(new Event('device-binding-updated'))
+  await vi.waitFor(() => expect(main.sentTo('set-store-id')).toEqual([['5']]))
+  leave()
 })
 
 test('a cloud that does not let the terminal go holds up nothing, and one choice runs at a time', async () => {

@@ -64,9 +64,15 @@ test('the list waits for the ids of the terminal; until it is there nobody is to
   cloud.replies[LIST] = { data: [{ id: 7, name: 'Laser' }] }
   window.dispatchEvent(new Event('focus'))
   await vi.waitFor(() => expect(tab.content.value).toBe('rows'))
+  // The terminal has moved to another store, whose list does not come.
+  const late = tab.load()
+  cloud.replies[LIST] = { status: 500 }
+  inputs.businessIds = { ...ids, store_id: '2002' }
+  expect(await late).toBe(false)
+  await vi.waitFor(() => expect(tab.content.value).toBe('failed'))
   leave()
   window.dispatchEvent(new Event('focus'))
-  expect(cloud.bodiesOf(LIST)).toHaveLength(3)
+  expect(cloud.bodiesOf(LIST)).toHaveLength(5)
 })
 
 test('a printer is switched off when that is confirmed, by whichever id its record has', async () => {

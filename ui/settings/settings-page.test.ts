@@ -127,10 +127,15 @@ test('each change of the store is logged, and told once a day for each direction
   tell(1)
   expect(toldTexts()).toHaveLength(3)
 
-  keepText('store_status_last_notify_time', 'damaged')
+  // The PC's clock was a year ahead.
+  vi.setSystemTime(new Date('2026-03-01T12:00:00'))
   tell(3)
   tell(1)
   expect(toldTexts()).toHaveLength(5)
+  keepText('store_status_last_notify_time', 'damaged')
+  tell(3)
+  tell(1)
+  expect(toldTexts()).toHaveLength(7)
   expect(keptText('store_status_last_notify_time')).toBe('damaged')
 })
 

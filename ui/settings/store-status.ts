@@ -1,4 +1,5 @@
 import type { MainEvents } from '../../src/shared/bridge/events'
+import { isRecent } from '../../src/shared/recent'
 import { bridge } from '../bridge'
 import { keepText, keptText } from '../browser-storage'
 import { toast } from '../feedback'
@@ -13,9 +14,8 @@ function mayBeTold(isOpen: boolean): boolean {
   try {
     const told = JSON.parse(keptText(LAST_TOLD) || '{}')
     const direction = isOpen ? 'openAt' : 'closeAt'
-    const now = Date.now()
-    if (told[direction] && now - told[direction] < DAY) return false
-    keepText(LAST_TOLD, JSON.stringify({ ...told, [direction]: now }))
+    if (told[direction] && isRecent(told[direction], DAY)) return false
+    keepText(LAST_TOLD, JSON.stringify({ ...told, [direction]: Date.now() }))
     return true
   } catch {
     return true

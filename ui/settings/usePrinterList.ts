@@ -20,6 +20,8 @@ export function usePrinterList<Printer extends { id?: CloudId }>(
   const ask = inOrder()
   let underWay = 0
 
+  const place = () => Object.values(businessIds()).join()
+
   /** Whether the list is now as the cloud has it. */
   async function load(): Promise<boolean> {
     const ids = { ...businessIds() }
@@ -27,10 +29,12 @@ export function usePrinterList<Printer extends { id?: CloudId }>(
       console.warn('[Settings] no printers yet: the ids of this terminal are missing')
       return false
     }
+    const asked = place()
     const isNews = ask()
     underWay += 1
     try {
       const { data } = await request(ids)
+      if (place() !== asked) return false
       if (isNews() && Array.isArray(data)) printers.value = data
       isRead.value = true
       hasFailed.value = false
@@ -52,7 +56,12 @@ export function usePrinterList<Printer extends { id?: CloudId }>(
 
   const find = (id?: CloudId) => printers.value.find((printer) => idOf(printer) === id)
 
-  watch(() => Object.values(businessIds()).join(), load)
+  watch(place, () => {
+    // The printers of a former store are not this operator's to switch or delete.
+    printers.value = []
+    isRead.value = false
+    return load()
+  })
   // The window comes back from the tray after days, and others change the printers meanwhile.
   onPageShown(
     () => {

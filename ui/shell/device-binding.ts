@@ -1,11 +1,13 @@
 import { onUnmounted, ref } from 'vue'
 import { newestOnly } from '../actions'
-import { getFileConfig } from '../api/terminal'
+import { getFileConfig, isUnknownDevice } from '../api/terminal'
 import { askDeviceId, bridge } from '../bridge'
 import { pause } from '../pause'
 
 /** The start has waited for the cloud already, and the next one asks again. */
 const PATIENCE = 1500
+
+const ASK_AGAIN_AFTER = 30_000
 
 /** The store that this terminal belongs to. */
 export interface BindingInfo {
@@ -17,6 +19,7 @@ export interface BindingInfo {
 export function useDeviceBinding() {
   const deviceBindingInfo = ref<BindingInfo | null>(null)
   const ask = newestOnly()
+  let retry: ReturnType<typeof setTimeout> | undefined
 
   function clearBindingInfo() {
     ask()
@@ -24,11 +27,14 @@ export function useDeviceBinding() {
   }
 
   async function fetchBindingInfo() {
+    clearTimeout(retry)
     const isNewest = ask()
     const data = await readStore().catch((error) => {
       // What became of an older question says nothing about the newer one.
-      if (isNewest()) throw error
-      return undefined
+      if (!isNewest()) return undefined
+      // The link may stand while a single question is lost: then no event asks again.
+      if (!isUnknownDevice(error)) retry = setTimeout(reloadDeviceBindingInfo, ASK_AGAIN_AFTER)
+      throw error
     })
     if (!isNewest()) return
     const { store_name = '', company_name = '', store_id, terminal_id } = data ?? {}
@@ -64,6 +70,8 @@ export function useDeviceBinding() {
     })
   }
   onUnmounted(() => {
+    ask()
+    clearTimeout(retry)
     window.removeEventListener('device-binding-updated', onBindingUpdated)
     unsubscribe?.()
   })

@@ -36,7 +36,11 @@ export function useLayoutStart(binding: ReturnType<typeof useDeviceBinding>) {
   async function start() {
     const isBound = await onboarding.checkDeviceBinding()
     if (isBound) {
-      if (await binding.checkHasReinstallChoice()) return leadTo('/reinstall-choice')
+      if (await binding.checkHasReinstallChoice()) {
+        // Whoever keeps the set-up may still move the terminal before the next start.
+        binding.registerBindingUpdateListener()
+        return leadTo('/reinstall-choice')
+      }
       void binding.reloadDeviceBindingInfo()
     } else {
       await finishWipe()

@@ -1,6 +1,7 @@
 import type { Component } from 'vue'
 import { createRouter, createWebHashHistory, type RouteRecordRaw } from 'vue-router'
 import { pause } from '../pause'
+import { finishWipe } from '../reinstall/clear-this-pc'
 import { useUserStore } from '../stores/user'
 import { isOnboardingDone } from './set-up-check'
 
@@ -78,7 +79,11 @@ export const router = createRouter({
 router.beforeEach(async (to) => {
   if (!withoutSetUp.includes(to.path)) {
     const patience = pause(GUARD_PATIENCE).then(() => true)
-    if (!(await Promise.race([isOnboardingDone(), patience]))) return '/onboarding'
+    if (!(await Promise.race([isOnboardingDone(), patience]))) {
+      // The window's start may have found no cloud that told it so.
+      await finishWipe()
+      return '/onboarding'
+    }
   }
   if (to.meta.requireAuth && !useUserStore().isLoggedIn) return '/login'
   return true

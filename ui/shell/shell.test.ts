@@ -88,6 +88,20 @@ test('the guard leads to the wizard and to the login', async () => {
   expect([await ends('/settings'), await ends('/print')]).toEqual(['/login', '/print'])
 })
 
+test('an interrupted wipe is finished when the cloud was away at the start', async () => {
+  main.instead('get-onboarding-completed', { value: true })
+  main.instead('get-reinstall-marker', { value: true })
+  main.instead('get-reinstall-bind', { value: String(Date.now()) })
+  cloud.replies[CONFIG] = 'unreachable'
+  const router = await freshRouter()
+  await router.push('/print')
+  expect(main.sentTo('clear-print-queue-files')).toEqual([])
+  cloud.replies[CONFIG] = unknownDevice
+  await router.push('/login')
+  expect(router.currentRoute.value.path).toBe('/onboarding')
+  expect(main.sentTo('clear-print-queue-files')).toHaveLength(1)
+})
+
 test('the menu stands whatever form the cloud gives a profile', async () => {
   const { default: AppSidebar } = await import('./AppSidebar.vue')
   cloud.replies['/user/user/get-user-info'] = { data: { username: 13800000000, roles: '店长' } }
@@ -134,6 +148,20 @@ test('the main process learns of the store whenever the terminal moves', async (
   cloud.replies[CONFIG] = bound
   main.tell('connection-status-changed', { connected: true })
   await vi.waitFor(() => expect(binding.deviceBindingInfo.value).not.toBeNull())
+  leave()
+})
+
+test('a single lost question does not leave the main process with the former store', async () => {
+  vi.useFakeTimers()
+  const { result: binding, leave } = inComponent(useDeviceBinding)
+  binding.registerBindingUpdateListener()
+  cloud.replies[CONFIG] = 'unreachable'
+  window.dispatchEvent(new Event('device-binding-updated'))
+  await vi.advanceTimersByTimeAsync(0)
+  cloud.replies[CONFIG] = bound
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(main.sentTo('set-store-id')).toEqual([['2001']])
+  expect(binding.deviceBindingInfo.value?.store_name).toBe('大学路店')
   leave()
 })
 

@@ -28,6 +28,12 @@ const tenants: ErpTenant[] = [
   },
   { tenant_id: 8, fullname: '云杉', domain: 'spruce', stores: {} },
 ]
+/** A name of digits comes as a number. */
+const byNumber = {
+  tenant_id: 9,
+  fullname: 1688,
+  stores: [{ tenant_store_id: 91, store_name: 2024 }],
+} as unknown as ErpTenant
 const quick = { sourceDevice: 2, sourcePlace: 9 }
 
 test('a new company is opened only under a name that is free, however quick the click', async () => {
@@ -77,6 +83,11 @@ test.each([
     who: 'somebody who can log in with his phone finds company and store filled in',
     merchant: { ...quick, erpTenants: tenants.slice(0, 1) },
     data: { erpTenantId: 7, companyName: '云杉', subdomain: 'yunshan', selectedStores: [71] },
+  },
+  {
+    who: 'companies and stores may be named by numbers',
+    merchant: { ...quick, erpTenants: [byNumber] },
+    data: { erpTenantId: 9, companyName: '1688', storeName: '2024', selectedStores: [91] },
   },
   {
     who: 'the typed name of a store means that store',

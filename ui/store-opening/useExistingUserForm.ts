@@ -15,8 +15,9 @@ interface Merchant {
   sourcePlace?: number
 }
 
+// A name of digits comes as a number.
 const storeOption = ({ tenant_store_id = 0, store_name = '' }: ErpStore) => ({
-  label: store_name,
+  label: String(store_name),
   value: `existing_${tenant_store_id}`,
   storeId: tenant_store_id,
 })
@@ -37,11 +38,11 @@ export function useExistingUserForm(merchant: Merchant) {
   const tenants = computed(() => merchant.erpTenants ?? [])
   const tenant = computed(() => tenantNamed(form.companyName))
   const tenantNamed = (name: string) =>
-    tenants.value.find(({ fullname }) => fullname?.trim() === name.trim())
+    tenants.value.find(({ fullname }) => fullname && String(fullname).trim() === name.trim())
   const companyOptions = computed(() =>
     tenants.value.map(({ fullname = '', domain }) => ({
-      label: fullname,
-      value: fullname,
+      label: String(fullname),
+      value: String(fullname),
       domain,
     })),
   )
@@ -66,7 +67,7 @@ export function useExistingUserForm(merchant: Merchant) {
     tenants,
     ([first]) => {
       const isOpen = companyField.value === 'search' || form.companyName
-      if (first?.fullname && !isOpen) chooseCompany(first.fullname)
+      if (first?.fullname && !isOpen) chooseCompany(String(first.fullname))
     },
     { immediate: true },
   )

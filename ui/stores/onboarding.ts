@@ -183,6 +183,6 @@ export const namedStores = (stores: ErpTenant['stores'] | null): NamedStore[] =>
   Object.values(stores ?? {})
     .map(({ store_id, id, store_name, name }: ErpStore) => ({
       store_id: Number(store_id || id || 0),
-      store_name: store_name || name || '',
+      store_name: String(store_name || name || ''),
     }))
     .filter(({ store_id, store_name }) => store_id > 0 && store_name)

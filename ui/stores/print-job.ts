@@ -127,6 +127,10 @@ const timeOf = (job: Pick<Source, 'completedAt' | 'archivedAt' | 'createdAt'>) =
   return time ? Date.parse(time) || 0 : Date.now()
 }
 
+/** Something of it did not come out, and a person must see to it. */
+export const isFault = ({ status, record }: Pick<PrintJob, 'status' | 'record'>) =>
+  status === 'failed' || record === 'partial'
+
 /** Of too many finished ones the newest stay. */
 function newestOf<Finished>(all: Finished[], time: (one: Finished) => number): Finished[] {
   if (all.length <= MOST_FINISHED) return all

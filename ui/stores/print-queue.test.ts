@@ -118,6 +118,13 @@ test('a deletion names the list that holds the job; a refused one keeps it', asy
   expect(store.jobs).toEqual([])
 
   await store.fetchQueue()
+  main.answer('delete-queue-task', () => {
+    store.updateFromEventData({ queue: [task('c')] })
+    return { success: true }
+  })
+  await store.deleteJob('c')
+  expect(shown()).toContain('c received')
+  await store.fetchQueue()
   main.instead('delete-queue-task', { value: { success: false, error: '任务不在记录中' } })
   await expect(store.deleteJob('a')).rejects.toThrow('任务不在记录中')
   main.instead('delete-queue-task', { error: "Error invoking remote method 'delete-queue-task'" })

@@ -128,7 +128,8 @@ export const usePrintQueueStore = defineStore('printQueue', () => {
         throw new Error(reply?.message || reply?.error || t('print.opFailedRetry'))
       }
     } else console.warn('[PrintQueue] a job is removed here only:', id)
-    jobs.value = jobs.value.filter((other) => other.id !== id)
+    // It may have come back to its printer meanwhile.
+    jobs.value = jobs.value.filter((other) => other.id !== id || !isFinished(other))
   }
 
   return {

@@ -23,6 +23,9 @@ export function queueSwitchRetry(entry: SwitchRetryEntry) {
   else waiting[place] = entry
 }
 
+/** Whether the operator has changed the switch without the cloud's knowing it yet. */
+export const waitsForCloud = (key: SwitchRetryEntry['key']) => placeOf(key) >= 0
+
 /** The cloud has a newer value of the switch: what waited is worthless. */
 export function dropSwitchRetry(key: SwitchRetryEntry['key']) {
   const place = placeOf(key)

@@ -17,6 +17,7 @@ import {
 } from '../api/sign-in'
 import { forget, keepText, keptText } from '../browser-storage'
 import { t } from '../i18n'
+import { isOn } from '../is-on'
 
 interface SignedIn {
   success: true
@@ -128,12 +129,12 @@ export const useUserStore = defineStore('user', () => {
   ): Promise<LoginOutcome> {
     const { registered_store_name = '', company_name = '', store_id } = result
     const who = 'phone' in by ? { phone: result.phone ?? by.phone } : namedIn(result, by.username)
-    if (result.need_swap_bind) {
+    if (isOn(result.need_swap_bind)) {
       const { registered_store_id, registered_company_name = '', store_name = '' } = result
       const registered = { registered_store_id, registered_store_name, registered_company_name }
       return { need_swap_bind: true, ...registered, store_id, store_name, company_name, ...who }
     }
-    if (result.need_register_device) {
+    if (isOn(result.need_register_device)) {
       const store_name = result.store_name || t('login.currentStoreFallback')
       return { need_register_device: true, store_id, store_name, company_name, ...who }
     }
@@ -143,9 +144,9 @@ export const useUserStore = defineStore('user', () => {
     tellBinding()
     return {
       success: true,
-      is_new_device: result.is_new_device ?? false,
+      is_new_device: isOn(result.is_new_device),
       registered_store_name,
-      is_init: userInfo.value?.is_init ?? result.is_init ?? 0,
+      is_init: isOn(userInfo.value?.is_init ?? result.is_init) ? 1 : 0,
       user_id: userInfo.value?.id ?? userInfo.value?.user_id ?? 0,
     }
   }
@@ -153,7 +154,7 @@ export const useUserStore = defineStore('user', () => {
   async function registered(request: ReturnType<typeof registerDeviceLogin>) {
     const result = contentOf(await request)
     // Asked once more, the cloud has registered nothing.
-    if (result.need_register_device || result.need_swap_bind) {
+    if (isOn(result.need_register_device) || isOn(result.need_swap_bind)) {
       throw new RequestError(t('login.registerFailed'))
     }
     if (tokenOf(result)) {

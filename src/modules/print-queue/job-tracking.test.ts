@@ -58,7 +58,8 @@ test.each<[string, string[], { copies?: number; before?: null }, object, looks: 
 test('a deleted job has failed, also when its printer queue does not answer any more', async () => {
   const jam = { success: true, hasError: true, canContinue: false, errorMessage: 'jam' }
   vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors').mockResolvedValue(jam)
-  vi.spyOn(WindowsCommonUtils, 'cancelPrintJob').mockResolvedValue({ success: true })
+  const done = { success: true, stdout: '', stderr: '' } as const
+  vi.spyOn(WindowsCommonUtils, 'cancelPrintJob').mockResolvedValue(done)
   const silent = { success: false, error: 'no spooler', jobs: [] } as const
   vi.spyOn(WindowsCommonUtils, 'getPrintJobs').mockResolvedValue(silent as never)
   followQueue(...Array(11).fill('1 2'), 'fails')

@@ -1,8 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { createApp } from 'vue'
 import { useActionGroup } from '../../actions'
 import { useOnboardingStore } from '../../stores/onboarding'
 import { inComponent } from '../../test-tools/in-component'
 import { setUpPage } from '../../test-tools/test-page'
+import StoreSelectPanel from './StoreSelectPanel.vue'
 import { useCreateStoreFromBind } from './useCreateStoreFromBind'
 import { useStoreBind } from './useStoreBind'
 
@@ -56,6 +58,26 @@ test('the only store is chosen at once, and bound when the merchant agrees', asy
   await page.bind.run()
   expect(page.onBound).toHaveBeenCalledOnce()
   expect(localStorage.getItem('onboarding_store_info')).toContain('"store_id":1')
+})
+
+test('a store without a name, or named by a number, can be found and chosen', async () => {
+  cloud.replies[STORES] = ok({
+    stores: [
+      { store_id: 1, store_name: null },
+      { store_id: 2, store_name: 2024 },
+    ],
+  })
+  const page = openBind()
+  await page.resetBindData()
+  const place = document.createElement('div')
+  const panel = {
+    active: true,
+    stores: useOnboardingStore().storeBindData.stores,
+    searchKeyword: '20',
+    selectedStoreId: null,
+  }
+  createApp(StoreSelectPanel, panel).mount(place)
+  expect([...place.querySelectorAll('.name')].map((name) => name.textContent)).toEqual(['2024'])
 })
 
 test('the stores of the company that was left come too late', async () => {

@@ -140,7 +140,8 @@ interface CloudStore {
   tenant_store_id?: CloudId
   store_name?: string
 }
+/** A name of digits comes as a number. */
 const named = ({ store_id, tenant_store_id, store_name = '' }: CloudStore): NamedStore => ({
   store_id: Number(store_id || tenant_store_id) || 0,
-  store_name,
+  store_name: String(store_name),
 })
