@@ -60,11 +60,14 @@ function someScans(random: () => number) {
   return isBusy
 }
 
-/** One shop from morning to evening: its program ends three times in the middle of its work. */
-async function live(seed: number) {
+/**
+ * One shop from morning to evening: its program ends three times in the middle of its work. A rough one has
+ * damaged files, a full disk, a clock that is set and a print service that starts again, too.
+ */
+async function live(seed: number, isRough = seed % 2 === 0) {
   const random = beginDay(seed)
   const scanner = randomNumbers(seed + 2 ** 30)
-  const shop = new TestShop(random, seed * 1000)
+  const shop = new TestShop(random, seed * 1000, isRough ? disk : undefined)
   const { ledger } = shop
   disk.format(...someFaults(random))
   for (let run = 0; run < 3; run++) {
@@ -95,14 +98,15 @@ async function live(seed: number) {
 }
 
 /** Lives that have found a fault, and what it was. */
-const FOUND = {
-  'a queue that is resumed while the program ends': 516,
-  'a notice to the cloud that the disk refuses at first': 1882,
-  'an order that is deleted while it prints and the program ends': 21516,
+const FOUND: Record<string, Parameters<typeof live>> = {
+  'a queue that is resumed while the program ends': [516, false],
+  'a notice to the cloud that the disk refuses at first': [1882, false],
+  'an order that is deleted while it prints and the program ends': [21516, false],
+  'a print service that starts again while several orders wait in a jam': [6028],
 }
 
-test.each(Object.entries(FOUND))('%s does no harm', async (_fault, seed) => {
-  expect(await live(seed)).toEqual([])
+test.each(Object.entries(FOUND))('%s does no harm', async (_fault, life) => {
+  expect(await live(...life)).toEqual([])
 })
 
 const SHOPS = 25

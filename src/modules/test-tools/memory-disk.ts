@@ -24,6 +24,8 @@ export class MemoryDisk {
   /** sees the disk as any other program would, after each step */
   onStep = () => {}
   onPowerLoss = () => {}
+  /** until somebody makes room: every step fails */
+  isFull = false
   /** what a power cut has left */
   private remains: Map<string, StoredFile> | undefined
   private unflushedRenames: { from: string; to: string; replaced: StoredFile | undefined }[] = []
@@ -122,6 +124,7 @@ export class MemoryDisk {
     this.remains = undefined
     this.steps = 0
     this.lastStep = Infinity
+    this.isFull = false
     this.faults = faults
   }
 
@@ -189,7 +192,7 @@ export class MemoryDisk {
     if (met.includes('loses power')) this.losePower()
     if (met.includes('is slow')) await new Promise((resolve) => setTimeout(resolve, 500))
     if (this.remains) await new Promise(() => {})
-    if (met.some((kind) => kind.startsWith('fails'))) throw failure('ENOSPC')
+    if (this.isFull || met.some((kind) => kind.startsWith('fails'))) throw failure('ENOSPC')
   }
 
   // biome-ignore lint/suspicious/noExplicitAny: stands in for functions of many signatures

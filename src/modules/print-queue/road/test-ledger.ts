@@ -16,6 +16,10 @@ export interface OwedOrder {
   key: string
   orderId: number
   orderedAt: number
+  /** of each of its items */
+  copies: number
+  /** the part whose file nobody can read */
+  damaged: string | undefined
   /** as the order server sends it */
   frame: Record<string, unknown>
   /** by the names of their files */
@@ -50,14 +54,19 @@ export class Ledger {
   private readonly heard = new Set<unknown>()
   readonly faults: string[] = []
 
-  note(orderId: number, key: string, items: string[], frame: OwedOrder['frame']) {
+  note(
+    orderId: number,
+    key: string,
+    items: string[],
+    details: Pick<OwedOrder, 'frame' | 'copies' | 'damaged'>,
+  ) {
     const names = [...items, `${key}#${COVER}`]
     const parts = names.map((name) => [name, { isDue: true, papers: 0 }] as const)
     this.orders.set(key, {
       key,
       orderId,
       orderedAt: Date.now(),
-      frame,
+      ...details,
       parts: new Map(parts),
       unconfirmed: new Set(items),
       isConfirmed: false,
@@ -110,13 +119,27 @@ export class Ledger {
     if (cover && !task.pickup_code_printed) cover.isDue = true
   }
 
-  handOver(names: string[]) {
-    for (const name of names) {
+  /** `sheets`: each part as often as it is to come out */
+  handOver(sheets: string[]) {
+    for (const name of new Set(sheets)) {
       const [order, part] = this.lookUp(name)
+      const copies = sheets.filter((sheet) => sheet === name).length
+      if (copies !== (name.endsWith(COVER) ? 1 : order.copies)) {
+        this.complain(name, `is printed ${copies} times`)
+      }
+      if (name === order.damaged) this.complain(name, 'is printed though it is damaged')
       if (!part.isDue) this.complain(name, 'is printed again unasked')
       if (order.givenUp === 'yes') this.complain(name, 'is printed after it was given up')
       this.tell(name, 'goes to the printer')
       part.isDue = false
+    }
+  }
+
+  hearOfItem(name: string, status: unknown) {
+    const [order, part] = this.lookUp(name)
+    this.tell(name, `is reported as ${status}`)
+    if (status === 'completed' && part.isDue && !order.isCancelled) {
+      this.complain(name, 'is reported as printed')
     }
   }
 

@@ -90,9 +90,9 @@ export class TestOrderServer {
     for (const { frame } of [...this.unconfirmed(), ...again]) this.link?.tell(frame)
   }
 
-  cancel({ orderId }: OwedOrder) {
+  withdraw({ orderId }: OwedOrder, type: 'cancel_print_order' | 'complete_print_order') {
     const timestamp = new Date().toISOString()
-    this.link?.tell({ type: 'cancel_print_order', order_id: orderId, timestamp })
+    this.link?.tell({ type, order_id: orderId, timestamp })
   }
 
   private unconfirmed() {

@@ -4,6 +4,7 @@ import type { Exchange } from '../../../shared/api-exchange'
 import { delay } from '../../../shared/time-limit'
 import type { FileCopies } from '../../pdf-worker/protocol'
 import type { ViewerEnd, ViewerRun } from '../pdf-viewer'
+import type { PrimaryPrintOptions } from '../print-options'
 import type { PrinterJobList } from '../types'
 import type { TestPrinter } from './test-printer'
 
@@ -12,12 +13,18 @@ export interface World {
   random: () => number
   isCloudThere: boolean
   isViewerThere: boolean
+  /** Windows' print service */
+  isSpoolerThere: boolean
+  isDamaged: (part: string) => boolean
   printer: (name: string) => TestPrinter
   /** from here on it prints, whatever becomes of the program; gives what ends the hand-over */
-  print: (printer: TestPrinter, document: string, parts: string[]) => () => void
+  print: (printer: TestPrinter, document: string, parts: string[]) => () => boolean
   cancel: (printer: TestPrinter, jobId: number) => void
   hearOfAbandoned: (orderIds: unknown[]) => void
+  hearOfItem: (report: { order_item_id?: unknown; status?: unknown }) => void
 }
+
+const manyOf = (copies = 1, parts: string[]) => Array.from({ length: copies }, () => parts).flat()
 
 /**
  * The programs and the parts of Windows that the printing asks. Like real ones they take their time, fail
@@ -28,18 +35,20 @@ export function testPc(world: World) {
   /** A file holds the names of what is printed from it. */
   const partsOf = (file: string) => fs.readFileSync(file, 'utf8').split('\n')
 
-  const viewer = (options: { printerName: string; filePath: string }): ViewerRun => {
-    const { printerName, filePath } = options
+  const viewer = ({ printerName, filePath, copies }: PrimaryPrintOptions): ViewerRun => {
     if (!world.isViewerThere) {
       const end: ViewerEnd = { success: false, error: 'spawn ENOENT', hasRun: false }
       return { end: Promise.resolve(end), kill: async () => true }
     }
-    const end = world.print(printer(printerName), filePath, partsOf(filePath))
+    const refused: ViewerEnd = { success: false, error: 'Command failed', hasRun: true }
+    if (!world.isSpoolerThere) return { end: Promise.resolve(refused), kill: async () => true }
+    const parts = manyOf(copies, partsOf(filePath))
+    const end = world.print(printer(printerName), filePath, parts)
     const run = async (): Promise<ViewerEnd> => {
       const luck = random()
       await delay(200 + luck * 2000)
       // It hangs, before or after it has handed over everything.
-      if (luck > 0.01) end()
+      if (luck > 0.01 && !end()) return refused
       if (luck < 0.02) await new Promise(() => {})
       return { success: true }
     }
@@ -48,7 +57,7 @@ export function testPc(world: World) {
 
   const jobList: PrinterJobList = {
     listActiveJobs(name) {
-      if (random() < 0.001) throw new Error('the spooler does not answer')
+      if (!world.isSpoolerThere || random() < 0.001) throw new Error('the spooler does not answer')
       return printer(name).jobs
     },
   }
@@ -56,21 +65,23 @@ export function testPc(world: World) {
   const pdfWorker = {
     ensureStarted: () => true,
     dispose() {},
-    async validatePdf() {
+    async validatePdf(file: string) {
       await delay(50)
+      if (partsOf(file).some(world.isDamaged)) return { ok: false, errorCode: 'file_corrupted' }
       return { ok: true, pageCount: 1 + Math.floor(random() * 10) }
     },
     async mergePdfs(files: FileCopies[], output: string) {
       await delay(100)
       if (random() < 0.1) throw new Error('pdf worker 退出')
-      fs.writeFileSync(output, files.flatMap(({ filePath }) => partsOf(filePath)).join('\n'))
+      const parts = files.flatMap(({ filePath, copies }) => manyOf(copies, partsOf(filePath)))
+      fs.writeFileSync(output, parts.join('\n'))
     },
   }
 
   const windows = {
     async checkPrinterErrors(name: string) {
       await delay(200)
-      const success = random() < 0.97
+      const success = random() < 0.97 && world.isSpoolerThere
       const hasError = success && !printer(name).isReady
       return { success, hasError, canContinue: !hasError, errorMessage: hasError ? 'jam' : null }
     },
@@ -78,18 +89,21 @@ export function testPc(world: World) {
       await delay(200)
       return { success: true, data: { WorkOffline: !printer(name).isReady } }
     },
+    getPrintJobs: async () => ({ success: false }),
     getPrinterPnPStatus: async () => ({ success: false, matched: false, isPhantom: false }),
     async cancelPrintJob(name: string, jobId: number | string) {
       await delay(200)
+      if (!world.isSpoolerThere) return { success: false }
       world.cancel(printer(name), Number(jobId))
       return { success: true }
     },
   }
 
-  const exchange = async (_address: string, { body }: RequestInit): Promise<Exchange> => {
+  const exchange = async (address: string, { body }: RequestInit): Promise<Exchange> => {
     await delay(100 + random() * 1000)
     if (!world.isCloudThere) return { success: false, error: 'connect ECONNREFUSED' }
-    const { orders = [] } = JSON.parse(String(body))
+    const { orders = [], ...report } = JSON.parse(String(body))
+    if (address.endsWith('/update-status')) world.hearOfItem(report)
     world.hearOfAbandoned(orders.map(({ order_id }: { order_id: unknown }) => order_id))
     // The answer can be lost.
     if (random() < 0.05) return { success: false, error: 'read ECONNRESET' }

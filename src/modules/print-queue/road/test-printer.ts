@@ -19,7 +19,7 @@ let jobs = 0
  */
 export class TestPrinter {
   private readonly queue: PrinterJob[] = []
-  private seen = Date.now()
+  private seen = performance.now()
   private ready = true
 
   constructor(
@@ -50,19 +50,27 @@ export class TestPrinter {
     }))
   }
 
-  /** Gives what ends the hand-over. */
+  /** Gives what ends the hand-over, and tells whether the job is still there. */
   take(document: string, parts: string[]) {
     const job = { id: ++jobs, document, parts, isWhole: false, left: parts.length * 3000 }
     this.look().push(job)
     return () => {
-      this.look()
+      const isThere = this.look().includes(job)
       job.isWhole = true
+      return isThere
     }
   }
 
   /** The viewer goes on without the program that has started it. */
   endHandOvers() {
     for (const job of this.look()) job.isWhole = true
+  }
+
+  /** Windows' print service ends. It keeps the jobs that it has whole, and gives the others. */
+  loseHalfJobs(): string[] {
+    return this.look()
+      .filter(({ isWhole }) => !isWhole)
+      .flatMap(({ id }) => this.cancel(id))
   }
 
   /** Gives what does not come out now. */
@@ -72,8 +80,8 @@ export class TestPrinter {
   }
 
   private look() {
-    let time = Date.now() - this.seen
-    this.seen = Date.now()
+    let time = performance.now() - this.seen
+    this.seen = performance.now()
     for (let job = this.queue[0]; this.ready && job?.isWhole && time > 0; job = this.queue[0]) {
       const spent = Math.min(time, job.left)
       time -= spent

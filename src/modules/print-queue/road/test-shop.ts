@@ -1,8 +1,10 @@
 import { delay } from '../../../shared/time-limit'
 import type { OrderAbandon } from '../../order/order-abandon'
 import type { AutoPrintQueueHandlerV2 } from '../../print-queue-handler'
+import type { MemoryDisk } from '../../test-tools/memory-disk'
 import { pick } from '../../test-tools/random-numbers'
 import type { UnifiedQueueManager } from '../../unified-queue-manager'
+import { strikeClock, strikeDisk, strikeSpooler } from './test-blows'
 import { wind } from './test-clock'
 import { COVER, keyOf, Ledger } from './test-ledger'
 import { operate } from './test-operator'
@@ -31,11 +33,14 @@ export class TestShop {
   private orderServer: TestOrderServer | undefined
   /** the program that prints PDF files */
   isViewerThere = true
+  isSpoolerThere = true
 
   constructor(
     readonly random: () => number,
     /** no two shops share an order */
     private orders: number,
+    /** more goes wrong there: files, the PC's clock and disk, Windows' print service */
+    private readonly disk?: MemoryDisk,
   ) {}
 
   /** What one run of the program sees of it. */
@@ -50,9 +55,13 @@ export class TestShop {
       get isViewerThere() {
         return shop.isViewerThere
       },
+      get isSpoolerThere() {
+        return shop.isSpoolerThere
+      },
+      isDamaged: (part) => [...ledger.orders.values()].some(({ damaged }) => damaged === part),
       printer: (name) => this.printers.find((printer) => printer.name === name) as TestPrinter,
       print(printer, document, parts) {
-        if (isOver()) return () => {}
+        if (isOver()) return () => true
         ledger.handOver(parts)
         return printer.take(document, parts)
       },
@@ -61,6 +70,9 @@ export class TestShop {
       },
       hearOfAbandoned(orders) {
         if (!isOver()) ledger.hearOfAbandoned(orders)
+      },
+      hearOfItem({ order_item_id, status }) {
+        if (!isOver()) ledger.hearOfItem(String(order_item_id), status)
       },
     }
   }
@@ -82,7 +94,7 @@ export class TestShop {
     }
     void often(1, () => this.order())
     void often(0.5, () => this.orderServer?.push())
-    void often(5, () => this.cancel())
+    void often(5, () => this.withdraw('cancel_print_order'))
     void often(1, () => operate(this, program))
     void often(2, () => {
       for (const printer of this.printers) printer.isReady = this.random() < 0.8
@@ -91,6 +103,13 @@ export class TestShop {
       this.setCloud(this.random() < 0.7)
       this.isViewerThere = this.random() < 0.8
     })
+    const { disk } = this
+    if (!disk) return
+    void often(15, () => this.withdraw('complete_print_order'))
+    void often(10, () => program.handler?.retryAllFailedTasks())
+    void often(10, () => strikeClock(this))
+    void often(10, () => strikeSpooler(this))
+    void often(10, () => strikeDisk(this, disk))
   }
 
   /** In the evening everything works again, and nothing may be left to do. */
@@ -103,6 +122,8 @@ export class TestShop {
       store.queue.length || outbox.getPendingCount() || printers.some((printer) => printer.isBusy)
     for (const printer of printers) printer.isReady = true
     this.setCloud(true)
+    this.isSpoolerThere = true
+    if (this.disk) this.disk.isFull = false
     handler.pauseQueue()
     for (let rush = 0; rush < 3; rush++) this.order()
     for (let minute = 0; minute < 60 && isAwaited(); minute++) {
@@ -134,28 +155,32 @@ export class TestShop {
       const key = keyOf({ order_id, group_id })
       const count = 1 + Math.floor(this.random() * 3)
       const items = Array.from({ length: count }, (_, item) => `${key}#${item}`)
+      const copies = this.disk ? 1 + Math.floor(this.random() * 3) : 1
+      const damaged = this.disk && this.random() < 0.2 ? items[0] : undefined
       const files = items.map((order_item_id) => ({
+        product_content: { print_settings: { copy_num: copies } },
         order_item_id,
         name: `${order_item_id}.pdf`,
         url: addressOf(order_item_id),
       }))
       const pickup_code_url = this.random() < 0.5 ? addressOf(`${key}#${COVER}`) : ''
       const order = { id: order_id, order_sn: `S${order_id}`, group_id, target_printer: name }
-      this.ledger.note(order_id, key, items, {
+      const frame = {
         type: 'new_print_order',
         order_id,
         timestamp: new Date().toISOString(),
         order_data: { ...order, files, pickup_code_url },
-      })
+      }
+      this.ledger.note(order_id, key, items, { frame, copies, damaged })
     }
   }
 
-  private cancel() {
+  private withdraw(notice: 'cancel_print_order' | 'complete_print_order') {
     const orders = [...this.ledger.orders.values()]
     const order = orders.length && this.isCloudThere ? pick(this.random, orders) : undefined
     if (order?.givenUp !== 'no') return
     for (const part of orders) if (part.orderId === order.orderId) this.ledger.cancel(part)
-    this.orderServer?.cancel(order)
+    this.orderServer?.withdraw(order, notice)
   }
 }
 

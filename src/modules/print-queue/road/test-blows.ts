@@ -1,0 +1,33 @@
+import { vi } from 'vitest'
+import { delay } from '../../../shared/time-limit'
+import type { MemoryDisk } from '../../test-tools/memory-disk'
+import { pick } from '../../test-tools/random-numbers'
+import type { TestShop } from './test-shop'
+
+const MINUTE = 60_000
+
+/** Somebody sets the PC's clock, or Windows does; nothing takes longer or shorter by it. */
+export function strikeClock({ random, ledger }: TestShop) {
+  const minutes = pick(random, [-60, -5, 60])
+  vi.setSystemTime(Date.now() + minutes * MINUTE)
+  ledger.tellAll(`the clock was set by ${minutes} minutes`)
+}
+
+/** Windows' print service ends, and starts again a little later. */
+export async function strikeSpooler(shop: TestShop) {
+  const { random, ledger, printers } = shop
+  ledger.tellAll('the print service ends')
+  shop.isSpoolerThere = false
+  for (const printer of printers) ledger.handBack(printer.loseHalfJobs())
+  await delay(2000 + random() * 20_000)
+  shop.isSpoolerThere = true
+  ledger.tellAll('the print service is back')
+}
+
+export async function strikeDisk({ random, ledger }: TestShop, disk: MemoryDisk) {
+  ledger.tellAll('the disk is full')
+  disk.isFull = true
+  await delay(random() * 2 * MINUTE)
+  disk.isFull = false
+  ledger.tellAll('the disk has room')
+}
