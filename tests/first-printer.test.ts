@@ -4,6 +4,7 @@ import { readSheets } from '../sim/cloud/order-files/read-sheets'
 import { installPrinter, paperOf } from '../sim/printers'
 import { startShop } from '../sim/shop'
 import { picture } from './pictures'
+import { openLoggedIn } from './program'
 import { readData } from './state'
 
 const NEW = 'Brand-new Laser'
@@ -14,11 +15,7 @@ test('in a shop without printers, the order that waited comes out of the first o
   const page = await terminal.page('澜舟印坊')
   await page.getByRole('navigation').waitFor()
   cloud.store.sessions.push({ token: 'a login', username: 'demo' })
-  await page.evaluate(() => {
-    localStorage.setItem('access_token', 'a login')
-    location.hash = '#/settings'
-  })
-  await page.reload()
+  await openLoggedIn(page, '#/settings')
   await page.getByText('暂无普通打印机').waitFor()
 
   await cloud.awaitFrame('register_electron_client')

@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { afterAll } from 'vitest'
 import { removePc, type ShopPc } from '../sim/pc'
 import { type StartOptions, Terminal } from '../sim/terminal'
@@ -11,6 +12,16 @@ export function startTerminal(options: StartOptions = {}) {
   const terminal = new Terminal(options)
   started.add(terminal)
   return terminal
+}
+
+/** Opens an address of the page for somebody who had logged in before the page came up. */
+export async function openLoggedIn(page: Page, address: string) {
+  await page.evaluate((address) => {
+    localStorage.setItem('access_token', 'a login')
+    // Without a word to the router, which would still lead to the login.
+    history.replaceState(null, '', address)
+  }, address)
+  await page.reload()
 }
 
 afterAll(async () => {

@@ -7,6 +7,7 @@ import { startShop } from '../sim/shop'
 import { addCommandFault, changeWindowsState, readWindowsState } from '../sim/windows/state'
 import { matchesPassword } from '../src/main/closing/close-password'
 import { picture } from './pictures'
+import { openLoggedIn } from './program'
 import { dataFolder, readData } from './state'
 
 const SAVE_SWITCH = '/print/file-config/save-switch-config'
@@ -50,11 +51,7 @@ test('a setting holds everywhere once the page says so, whatever refuses it', as
   cloud.store.sessions.push({ token: 'a login', username: 'demo' })
   await page.clock.install()
   await page.emulateMedia({ reducedMotion: 'reduce' })
-  await page.evaluate(() => {
-    localStorage.setItem('access_token', 'a login')
-    location.hash = '#/settings'
-  })
-  await page.reload()
+  await openLoggedIn(page, '#/settings')
   await page.getByRole('button', { name: '程序设置' }).click()
   await expect.poll(() => page.getByLabel('日志保存时间').isEnabled()).toBe(true)
 

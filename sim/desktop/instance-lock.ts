@@ -1,21 +1,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { thisPc } from '../pc'
+import { runsOnThisPc } from '../windows/processes.cjs'
 import { fault } from './faults'
 
 const folder = () => path.join(thisPc().root, 'desktop/instance')
 const ownerFile = () => path.join(folder(), 'owner')
-
-/** Whether a process still runs; one that has ended and was not yet collected does not count. */
-export function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    const stat = `/proc/${pid}/stat`
-    return !fs.existsSync(stat) || !/\) [ZX] /.test(fs.readFileSync(stat, 'utf8'))
-  } catch {
-    return false
-  }
-}
 
 export function holdsInstanceLock(): boolean {
   return instanceOwner() === process.pid
@@ -25,7 +15,7 @@ export function holdsInstanceLock(): boolean {
 export function instanceOwner(): number | undefined {
   try {
     const pid = Number(fs.readFileSync(ownerFile(), 'utf8'))
-    return isAlive(pid) ? pid : undefined
+    return runsOnThisPc(pid) ? pid : undefined
   } catch {
     return undefined
   }
