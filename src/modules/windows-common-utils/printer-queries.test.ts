@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { thisPc } from '../../../sim/pc'
 import { answerInProcess } from '../../../sim/windows/child-processes.cjs'
-import { isRunning } from '../../../sim/windows/pc-folder.cjs'
+import { runsOnThisPc } from '../../../sim/windows/processes.cjs'
 import {
   addCommandFault,
   type CommandFault,
@@ -149,13 +149,14 @@ test.each([
   const answer = ask('Slow')
   const host = () =>
     readWindowsState(pc.windows, 'processes').find(
-      ({ name, pid }) => name === `${command}.exe` && isRunning(pid),
+      ({ name, pid }) => name === `${command}.exe` && runsOnThisPc(pid),
     )
-  await expect.poll(host).toBeDefined()
+  // Polling would wind the clock on, and with it the limit.
+  while (!host()) await new Promise(setImmediate)
   const pid = host()?.pid ?? 0
   vi.advanceTimersByTime(limit - 1)
-  expect(isRunning(pid)).toBe(true)
+  expect(runsOnThisPc(pid)).toBe(true)
   vi.advanceTimersByTime(1)
   expect(await answer).toMatchObject({ success: false, error })
-  await expect.poll(() => isRunning(pid)).toBe(false)
+  await expect.poll(() => runsOnThisPc(pid)).toBe(false)
 })
