@@ -37,10 +37,7 @@ export const queueInsertion = {
       pushedAt,
     })
     // One that is printed cannot stand for a reprint.
-    const queued = store.queue.find(
-      (entry) =>
-        isSameOrder(entry, task) && isSameGroup(entry.group_id, task.group_id) && !isPrinted(entry),
-    )
+    const queued = store.queue.find((entry) => isSamePart(entry, task) && !isPrinted(entry))
     if (queued && !isStuck(queued)) {
       // It stands for this push, too: the same one may come again when the task is long printed.
       await store.changeQueue(() => {
@@ -59,11 +56,7 @@ export const queueInsertion = {
 
 /** Should what failed of the order come back by itself beside its reprint, it would come out twice. */
 function markReplaced(store: UnifiedQueueManager, task: PrintTask) {
-  const replaced = store
-    .getRecords()
-    .failed.filter(
-      (entry) => isSameOrder(entry, task) && isSameGroup(entry.group_id, task.group_id),
-    )
+  const replaced = store.getRecords().failed.filter((entry) => isSamePart(entry, task))
   if (!replaced.length) return
   const written = store.changeRecords(() => {
     for (const entry of replaced) entry.isReplaced = true
@@ -71,6 +64,10 @@ function markReplaced(store: UnifiedQueueManager, task: PrintTask) {
   // The store goes on trying.
   written.catch(() => {})
 }
+
+/** The same order, and of its groups the same one. */
+const isSamePart = (entry: PrintTask, task: PrintTask) =>
+  isSameOrder(entry, task) && isSameGroup(entry.group_id, task.group_id)
 
 /** Numbers of orders count with their type, ids do not. */
 function isSameOrder(queued: PrintTask, { order_id, order_sn }: PrintTask) {

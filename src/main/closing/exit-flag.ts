@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
+import { isOlder } from '../../shared/recent'
 import { CRASH_MAX_RESTARTS, CRASH_WINDOW_MS } from '../shell-constants'
 
 /** How the last run ended; the next start and the external watchdog read it. */
@@ -51,9 +52,7 @@ let windowStart = Date.now()
 
 /** Whether one more automatic recovery is allowed; an allowed one is counted. */
 export function shouldAutoRestart(): boolean {
-  const age = Date.now() - windowStart
-  // Below zero the PC's clock was set back.
-  if (age < 0 || age > CRASH_WINDOW_MS) {
+  if (isOlder(windowStart, CRASH_WINDOW_MS)) {
     recoveries = 0
     windowStart = Date.now()
   }

@@ -1,4 +1,4 @@
-import { isRecent } from '../../shared/recent'
+import { isOlder } from '../../shared/recent'
 import type { PrinterWatch } from '.'
 import type { HostProbeEntry, PrinterPoolReading } from './types'
 
@@ -7,9 +7,6 @@ const HOST_STALE_MS = 3 * STATE_STALE_MS
 const FRESH_POOL_MAX_AGE_MS = 1000
 /** So long a reader waits for the helper. */
 const ANSWER_LIMIT_MS = 500
-
-/** True as well of what is dated in the future: the PC's clock was set back since. */
-const isOlder = (moment: number, age: number) => !isRecent(moment, age + 1)
 
 /** How the rest of the program reads the pool. Without a helper it reads what there is. */
 export const readers = {
