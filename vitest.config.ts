@@ -1,7 +1,9 @@
 import path from 'node:path'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vitest/config'
+import { findHeadlessShell } from './sim/desktop/find-chromium.cjs'
 import { PATIENCE_MS } from './sim/patience.ts'
+import LongestFirst from './tests/longest-first.ts'
 
 /** A test outlasts a wait in vain, whose failure says what was missing. */
 const limits = (waits: number) => ({
@@ -11,12 +13,17 @@ const limits = (waits: number) => ({
 
 const at = (file: string) => path.join(import.meta.dirname, file)
 
+const { SIM_SCREEN, SIM_CHROMIUM = SIM_SCREEN ? undefined : findHeadlessShell() } = process.env
+
 export default defineConfig({
   plugins: [vue()],
   test: {
+    env: SIM_CHROMIUM ? { SIM_CHROMIUM } : {},
     setupFiles: ['tests/patience.ts'],
     ...limits(2),
     teardownTimeout: PATIENCE_MS,
+    sequence: { sequencer: LongestFirst },
+    maxWorkers: '100%',
     expect: { poll: { timeout: PATIENCE_MS } },
     reporters: ['default', './tests/closing-line.ts'],
     projects: [
@@ -49,8 +56,6 @@ export default defineConfig({
           ...limits(5),
           // Tests in which a command must outlive the program start them as processes.
           env: { SIM_COMMANDS: 'in-process' },
-          maxWorkers: 6,
-          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -3,7 +3,7 @@
 import { spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
-import { findChromium } from '../sim/desktop/find-chromium.cjs'
+import { findChromium, findHeadlessShell } from '../sim/desktop/find-chromium.cjs'
 
 const root = path.join(import.meta.dirname, '..')
 const isWindows = process.platform === 'win32'
@@ -55,13 +55,16 @@ const hasChineseFont = () =>
   process.platform === 'darwin' ||
   Boolean(spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).stdout?.trim())
 
+/** The tests' browser; Debian has it by itself. */
+const HEADLESS_SHELL = 'chromium-headless-shell'
+
 function installSystemPackages(forTests) {
   if (isWindows) return // Electron itself runs there
   const named = process.env.SIM_CHROMIUM
   const missing = []
-  if (!findChromium()) {
+  if (!findChromium() && !(forTests && findHeadlessShell())) {
     if (named) give(`SIM_CHROMIUM names no browser: there is no ${named}`)
-    missing.push('chromium')
+    missing.push(forTests ? HEADLESS_SHELL : 'chromium')
   }
   if (!hasChineseFont()) missing.push('fonts-noto-cjk')
   if (forTests && !onPath('makensis')) missing.push('nsis')
@@ -75,7 +78,9 @@ function installSystemPackages(forTests) {
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
     return run(command, rest, { env, stdio: ['ignore', 'ignore', 'inherit'] })
   }
-  const done = onPath('apt-get') && apt('update') && apt('install', '-y', ...missing)
+  const whole = missing.map((name) => (name === HEADLESS_SHELL ? 'chromium' : name))
+  const install = (packages) => apt('install', '-y', ...packages)
+  const done = onPath('apt-get') && apt('update') && (install(missing) || install(whole))
   if (!done) give(`Please install these system packages and run the command again: ${names}`)
 }
 

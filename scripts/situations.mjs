@@ -9,5 +9,5 @@ const vitest = path.join(root, 'node_modules/vitest/vitest.mjs')
 process.exitCode = spawnSync(process.execPath, [vitest, 'run', '--project', 'program'], {
   cwd: root,
   stdio: 'inherit',
-  env: { ...process.env, ALL_LOOKS: 'yes' },
+  env: { ...process.env, ALL_LOOKS: 'yes', PICTURES: 'yes' },
 }).status

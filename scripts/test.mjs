@@ -1,37 +1,49 @@
 // Checks everything that lands: types, lint and format, what would be packaged, and the tests.
-import { execFile, spawnSync } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import path from 'node:path'
 import { setUp } from './setup.mjs'
 
 setUp({ forTests: true })
-const { build, root } = await import('./build.mjs')
+const { build, FOR_TESTS, root } = await import('./build.mjs')
+await build(FOR_TESTS)
 
 const tool = (name) => path.join(root, 'node_modules/.bin', name)
 
-/** A line for each check; what a failed one says stands above it. */
+/** Ten times as quick as the one written in JavaScript, which the check of the page's files still needs. */
+const NATIVE_TSC = path.join(root, 'node_modules/typescript-native/bin/tsc')
+
+/** What failed checks say: told last, or the lines of the tests would bury it. */
+const complaints = []
+
 const check = (title, command, args) =>
   new Promise((resolve) => {
     const options = { cwd: root, maxBuffer: Number.POSITIVE_INFINITY }
     execFile(command, args, options, (error, stdout, stderr) => {
-      if (error) console.log(`${stdout}${stderr}`.trim() || error.message)
-      console.log(`${error ? '✗' : '✓'} ${title}`)
-      resolve(!error)
+      if (error) complaints.push(`${`${stdout}${stderr}`.trim() || error.message}\n✗ ${title}`)
+      else console.log(`✓ ${title}`)
+      resolve()
     })
   })
 
-const results = await Promise.all([
+const runTests = () =>
+  new Promise((resolve) => {
+    spawn(tool('vitest'), ['run'], { cwd: root, stdio: 'inherit' })
+      .on('error', (error) => resolve(complaints.push(error.message)))
+      .on('exit', resolve)
+  })
+
+// Side by side: the tests wait for many a thing, and leave the machine time for the rest.
+const [failed] = await Promise.all([
+  runTests(),
   ...['src', 'src/preload', 'src/modules/pdf-worker/child', 'sim', 'tests', 'bench'].map(
-    (project) => check(`types of ${project}`, tool('tsc'), ['-p', project]),
+    (project) => check(`types of ${project}`, process.execPath, [NATIVE_TSC, '-p', project]),
   ),
   check('types of ui', tool('vue-tsc'), ['-p', 'ui']),
   check('lint and format', tool('biome'), ['check', '--error-on-warnings', '.']),
-  build().then(async () => {
-    const packed = await check('what is packaged', process.execPath, ['pack/check.mjs'])
+  check('what is packaged', process.execPath, ['pack/check.mjs']).then(() =>
     // The packaging's tools are there by now.
-    const script = ['pack/check-installer.mjs']
-    return (await check("the installer's script", process.execPath, script)) && packed
-  }),
+    check("the installer's script", process.execPath, ['pack/check-installer.mjs']),
+  ),
 ])
-// Last, because they end with the line that counts them.
-const tests = spawnSync(tool('vitest'), ['run'], { cwd: root, stdio: 'inherit' })
-process.exitCode = tests.status === 0 && results.every(Boolean) ? 0 : 1
+for (const complaint of complaints) console.log(complaint)
+process.exitCode = failed !== 0 || complaints.length ? 1 : 0

@@ -48,7 +48,7 @@ async function askForCode(page: Page, code: string) {
   const icons = page.getByRole('dialog').locator('[aria-pressed]')
   await icons.first().waitFor()
   for (const icon of store.captchas.at(-1)?.target_icons ?? []) await icons.getByText(icon).click()
-  await page.getByText('59s').waitFor()
+  await page.getByText(/^\d+s$/).waitFor()
   Object.assign(store.sms_codes.at(-1) ?? {}, { code })
   await page.getByLabel('请输入验证码').fill(code)
 }

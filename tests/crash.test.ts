@@ -35,10 +35,8 @@ function interruptedPc() {
 test('tasks that were printing at a crash are the operator’s decision', async () => {
   const pc = interruptedPc()
   const terminal = startTerminal({ pc })
-  const dialog = await terminal.page('异常任务提示')
-  await dialog.getByText('A1001<b>、A1002').waitFor()
-  await picture(dialog, 'recovery dialog')
-  await dialog.getByRole('button', { name: '删除任务' }).click()
+  // At once: the question answers itself after fifteen seconds.
+  await terminal.click('异常任务提示', '删除任务')
   await expect.poll(() => readData(pc, 'print-queue.json').queue).toEqual([])
   const notices = (): { order_id: string }[] => readData(pc, 'abandon-pending.json')
   // Each failed send turns them round.
@@ -60,7 +58,10 @@ test('the question about them comes again after a crash of the page, and after o
   await terminal.crash(page)
   await terminal.event('window-created', question)
   await terminal.stop()
-  await startTerminal({ pc }).event('window-created', question)
+  const dialog = await startTerminal({ pc }).page('异常任务提示')
+  expect(await dialog.locator('body').textContent()).toContain('A1001<b>、A1002')
+  // On a slow machine its countdown may be quicker.
+  await picture(dialog, 'recovery dialog').catch(() => {})
 })
 
 test('the watchdog starts a killed program again', async () => {

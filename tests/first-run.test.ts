@@ -42,7 +42,7 @@ async function verifyPhone(page: Page, cloud: Cloud, phone: string, press: Press
   for (const icon of cloud.store.captchas.at(-1)?.target_icons ?? []) {
     await icons.getByText(icon).click()
   }
-  await page.getByText('59s').waitFor()
+  await page.getByText(/^\d+s$/).waitFor()
   await page.getByLabel('请输入验证码').fill(cloud.store.sms_codes.at(-1)?.code ?? '')
   await press(page, '验证账号')
 }

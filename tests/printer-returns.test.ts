@@ -8,7 +8,7 @@ import { startShop } from '../sim/shop'
 import type { PrinterStatusSource } from '../src/shared/records/app-config'
 import type { PrintTask } from '../src/shared/records/print-task'
 import type {} from '../ui/env'
-import { readData } from './state'
+import { operationLog, readData } from './state'
 import { story } from './story'
 
 const LASER = 'Front Desk Laser'
@@ -18,9 +18,13 @@ const REPORTS = '/order/order-item/update-status'
 
 let shop: Awaited<ReturnType<typeof startShop>>
 beforeAll(async () => {
-  shop = await startShop()
-  await shop.cloud.awaitFrame('register_electron_client')
-  changePrinter(shop.pc, OTHER, { pageMs: 10 })
+  shop = await startShop({ clock: true })
+  const { cloud, pc } = shop
+  await cloud.awaitFrame('register_electron_client')
+  for (const printer of [LASER, OTHER]) changePrinter(pc, printer, { pageMs: 10 })
+  // From its first order on the terminal watches a printer.
+  push(LASER)
+  await paperOf(pc, LASER)
 })
 afterAll(() => shop.stop())
 
@@ -29,6 +33,18 @@ const recorded = (list: 'success' | 'failed') =>
 
 /** All orders so far, by printer: the paper stays in the trays. */
 const sent = new Map<string, number[]>()
+
+function push(printer: string) {
+  const { cloud } = shop
+  const order = Number(cloud.pushOrder(cloud.linked[0] ?? '', { printer }).order_id)
+  sent.set(printer, [...(sent.get(printer) ?? []), order])
+  return order
+}
+
+/** How often the terminal has learnt that a printer is off. An order that comes sooner is given to it. */
+const timesFoundOff = (printer: string) =>
+  operationLog(shop.pc).filter((line) => line.scene === 'monitor_start' && line.printer === printer)
+    .length
 
 interface Situation {
   name: string
@@ -53,15 +69,12 @@ test.each<Situation>([
   await page.evaluate((printer_status_source) => {
     return window.appBridge?.updateAppConfig({ printer_status_source })
   }, source)
-  const push = (target: string) => {
-    const order = Number(cloud.pushOrder(device, { printer: target }).order_id)
-    sent.set(target, [...(sent.get(target) ?? []), order])
-    return order
-  }
 
   const away = { status: 502, body: 'Bad Gateway' }
   if (isCloudAway) cloud.answer(REPORTS, away)
+  const before = timesFoundOff(printer)
   changePrinter(pc, printer, { state: 'switched off', pageMs: 10, delays: { gone } })
+  if (gone === 0) await expect.poll(() => timesFoundOff(printer)).toBeGreaterThan(before)
   const orders = [push(printer), push(printer), push(printer)]
   const other = push(OTHER)
   for (const order_id of [...orders, other]) {
@@ -80,6 +93,7 @@ test.each<Situation>([
     for (const path of ['/*', REPORTS]) cloud.answer(path)
     changePrinter(pc, printer, { state: 'ready' })
     // A host that was away counts as that for half a minute.
+    if (gone === null) await terminal.advance(30_000)
     await expect.poll(() => recorded('failed')).toEqual([])
     const all = [...orders, other]
     for (const order of all) await expect.poll(() => ordersDoneFor(cloud)).toContain(order)

@@ -1,4 +1,4 @@
-// Where the browser is that shows the simulated PC's windows; undefined when there is none.
+// Where the browsers are that show the simulated PC's windows; undefined when there is none.
 const fs = require('node:fs')
 const path = require('node:path')
 
@@ -18,3 +18,7 @@ exports.findChromium = () => {
   )
   return (named ? [named] : [...usualPlaces, ...onPath]).find((file) => fs.existsSync(file))
 }
+
+/** Has no windows that a person sees, shows the same pages, and starts with half the work. */
+exports.findHeadlessShell = () =>
+  ['/usr/lib/chromium/chromium-headless-shell'].find((file) => fs.existsSync(file))

@@ -39,6 +39,8 @@ export function takeInstanceLock(onSecondStart: (args: string[], folder: string)
     return false
   }
   fs.writeFileSync(ownerFile(), String(process.pid))
+  // Before it leaves the list of processes: whoever waits for its end then starts the program again.
+  process.prependListener('exit', releaseInstanceLock)
   fs.watch(folder(), (_change, name) => {
     const file = path.join(folder(), name ?? '')
     if (!name?.endsWith('.start') || !fs.existsSync(file)) return

@@ -61,7 +61,9 @@ async function createPage(pipe: BrowserPipe, options: PageOptions): Promise<stri
   // A partition of its own has no windows without tabs.
   if (onScreen && !options.browserContextId) return createOnScreen(pipe, options)
   const blank = { url: 'about:blank', newWindow: true }
-  const { targetId } = await pipe.send('Target.createTarget', { ...options, ...blank })
+  // Without a screen there are no places: what lies beside the first window may never be drawn.
+  const place = onScreen ? {} : { left: undefined, top: undefined }
+  const { targetId } = await pipe.send('Target.createTarget', { ...options, ...place, ...blank })
   return targetId
 }
 

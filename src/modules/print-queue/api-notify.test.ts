@@ -34,7 +34,7 @@ test('the cloud takes the reports of an order, and the page hears how the order 
   const cloud = await startCloud()
   SHARED_API_CONFIG.BASE_URL = cloud.url
   const { order_id, frames } = cloud.pushOrder('device', { files: [{}] })
-  const [frame = { type: '' }] = frames
+  const [frame = { order_data: {} }] = frames
   const { files } = frame.order_data as { files: OrderItem[] }
   const order_item_id = files[0]?.order_item_id
   const item: OrderItem = { order_item_id, product_name: '论文', print_started_time: at(0) }
