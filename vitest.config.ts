@@ -44,6 +44,13 @@ export default defineConfig({
           name: 'ui',
           include: ['ui/**/*.test.ts', 'src/**/*.dom.test.ts'],
           environment: 'happy-dom',
+          // The same in one file: its hundreds take longer to load than most tests to run.
+          alias: [
+            {
+              find: /^element-plus$/,
+              replacement: at('node_modules/element-plus/dist/index.full.mjs'),
+            },
+          ],
           pool: 'threads',
         },
       },
