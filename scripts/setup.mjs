@@ -62,7 +62,7 @@ function installSystemPackages(forTests) {
   if (isWindows) return // Electron itself runs there
   const named = process.env.SIM_CHROMIUM
   const missing = []
-  if (!findChromium() && !(forTests && findHeadlessShell())) {
+  if (!findChromium() && (named || !forTests || !findHeadlessShell())) {
     if (named) give(`SIM_CHROMIUM names no browser: there is no ${named}`)
     missing.push(forTests ? HEADLESS_SHELL : 'chromium')
   }

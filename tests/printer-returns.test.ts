@@ -23,8 +23,8 @@ beforeAll(async () => {
   await cloud.awaitFrame('register_electron_client')
   for (const printer of [LASER, OTHER]) changePrinter(pc, printer, { pageMs: 10 })
   // From its first order on the terminal watches a printer.
-  push(LASER)
-  await paperOf(pc, LASER)
+  const first = push(LASER)
+  await cloud.awaitRequest(REPORTS, ({ body }) => isDone(body, first))
 })
 afterAll(() => shop.stop())
 
@@ -40,6 +40,9 @@ function push(printer: string) {
   sent.set(printer, [...(sent.get(printer) ?? []), order])
   return order
 }
+
+const isDone = (report: RequestEntry['body'], order: number) =>
+  report.order_id === order && report.status === 'completed'
 
 /** How often the terminal has learnt that a printer is off. An order that comes sooner is given to it. */
 const timesFoundOff = (printer: string) =>
@@ -83,9 +86,7 @@ test.each<Situation>([
   if (isCloudAway) {
     cloud.answer('/*', away)
     cloud.cutLink()
-    const isDone = ({ body }: RequestEntry) =>
-      body.order_id === other && body.status === 'completed'
-    await cloud.awaitRequest(REPORTS, isDone)
+    await cloud.awaitRequest(REPORTS, ({ body }) => isDone(body, other))
   }
   try {
     await expect.poll(() => recorded('failed').sort()).toEqual(orders)
