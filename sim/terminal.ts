@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { Writable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Browser, Locator, Page } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
 import { Happenings } from './cloud/happenings'
 import type { Order } from './desktop/control'
 import type { DesktopFaults } from './desktop/faults'
@@ -118,7 +118,7 @@ export class Terminal {
   /** Clicks a button of a page. */
   async click(name: string, button: string) {
     const page = await this.page(name)
-    await press(page.getByRole('button', { name: button, exact: true }))
+    await orGone(page.getByRole('button', { name: button, exact: true }).click())
   }
 
   /** Clicks a button of a message box. */
@@ -130,12 +130,12 @@ export class Terminal {
   async clickTray(entry?: string) {
     const tray = await this.page('tray')
     const buttons = tray.getByRole('button')
-    await press(entry ? buttons.getByText(entry, { exact: true }) : buttons.first())
+    await orGone((entry ? buttons.getByText(entry, { exact: true }) : buttons.first()).click())
   }
 
   async clickNotification(title: string) {
     const notification = await this.page(`notification: ${title}`)
-    await press(notification.getByRole('button'))
+    await orGone(notification.getByRole('button').click())
   }
 
   /** Ends the process behind a page the hard way. */
@@ -178,9 +178,9 @@ export class Terminal {
   }
 }
 
-/** A window that ends with the click may be gone before the browser has confirmed it. */
-async function press(button: Locator) {
-  await button.click().catch((error: Error) => {
+/** For what may end its own window: that is gone, then, before the browser has confirmed the deed. */
+export async function orGone(deed: Promise<unknown>) {
+  await deed.catch((error: Error) => {
     if (!error.message.includes('has been closed')) throw error
   })
 }

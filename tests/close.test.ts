@@ -3,7 +3,7 @@ import { createPc } from '../sim/pc'
 import { addCommandFault } from '../sim/windows/state'
 import type {} from '../ui/env'
 import { picture } from './pictures'
-import { startTerminal } from './program'
+import { orGone, startTerminal } from './program'
 import { hasData, operationLog, printSystemStarted, readData, writeData } from './state'
 
 const NAME = '澜舟印坊'
@@ -103,7 +103,7 @@ test('the close password is asked until it is right, however the prompt was left
   await terminal.event('window-restore')
   await terminal.answer('关闭确认', '确定')
   await field.fill(' 8841')
-  await field.press('Enter')
+  await orGone(field.press('Enter'))
   expect(await terminal.exit).toBe(0)
 })
 

@@ -5,7 +5,7 @@ import path from 'node:path'
 import type * as Electron from 'electron'
 import type { Page } from 'playwright-core'
 import { afterEach, expect, test } from 'vitest'
-import { type StartOptions, startTerminal, switchFaults } from './program'
+import { orGone, type StartOptions, startTerminal, switchFaults } from './program'
 
 interface State {
   window: Electron.BrowserWindow
@@ -217,7 +217,7 @@ test('a box is as large as its text, and locks its window like a modal one', asy
   })
   const modal = await terminal.page('modal')
   await button.click()
-  await modal.evaluate(() => window.close())
+  await orGone(modal.evaluate(() => window.close()))
   await terminal.event('window-closed')
   await button.click()
   expect(await button.textContent()).toBe('clicks: 11')
@@ -250,8 +250,7 @@ test('every window has the platform’s menu, until the program wants none', asy
   await page.keyboard.press('Control+Shift+I')
   await terminal.event('developer-tools')
   await page.keyboard.press('Alt')
-  const menu = await terminal.page('menu: fixture')
-  await menu.getByRole('button', { name: 'Toggle Developer Tools' }).click()
+  await terminal.click('menu: fixture', 'Toggle Developer Tools')
   const isOpen = () => inMain(page, (_, { window }) => window.webContents.isDevToolsOpened())
   await expect.poll(isOpen).toBe(false)
   await inMain(page, ({ Menu }) => Menu.setApplicationMenu(null))
@@ -391,8 +390,7 @@ test('downloads follow their addresses and end as told', async () => {
     const url = URL.createObjectURL(new Blob(['made by the page']))
     Object.assign(document.createElement('a'), { href: url, download: '日志.csv' }).click()
   })
-  const dialog = await terminal.page('save as: 日志.csv')
-  await dialog.getByRole('button', { name: '保存' }).click()
+  await terminal.click('save as: 日志.csv', '保存')
   const file = path.join(terminal.pc.profile, 'Downloads/日志.csv')
   await terminal.event('download', { file, state: 'completed' })
   expect(fs.readFileSync(file, 'utf8')).toBe('made by the page')

@@ -3,7 +3,7 @@ import { afterAll } from 'vitest'
 import { removePc, type ShopPc } from '../sim/pc'
 import { type StartOptions, Terminal } from '../sim/terminal'
 
-export { type StartOptions, switchFaults, type Terminal } from '../sim/terminal'
+export { orGone, type StartOptions, switchFaults, type Terminal } from '../sim/terminal'
 
 const started = new Set<Terminal>()
 

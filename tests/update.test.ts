@@ -8,7 +8,7 @@ import { createPc, pcEnvironment, type ShopPc } from '../sim/pc'
 import { changePrinter, paperOf } from '../sim/printers'
 import { addCommandFault, changeWindowsState } from '../sim/windows/state'
 import { picture } from './pictures'
-import { startTerminal, type Terminal } from './program'
+import { orGone, startTerminal, type Terminal } from './program'
 import { dataFolder, hasData, readData, writeData } from './state'
 
 const LASER = 'Front Desk Laser'
@@ -29,7 +29,7 @@ async function operatorAt(terminal: Terminal) {
   const page = await terminal.page('澜舟印坊')
   return {
     page,
-    press: (name: string) => page.getByRole('button', { name, exact: true }).click(),
+    press: (name: string) => orGone(page.getByRole('button', { name, exact: true }).click()),
     reads: (text: string) => page.getByText(text).first().waitFor(),
   }
 }
