@@ -251,6 +251,8 @@ test('the wizard is walked through by keyboard alone', async () => {
   await keys('Enter')
 
   await stepHasFocus()
+  // Before, the keys still reach the form that gives way to the companies.
+  await page.locator('.tenant-select').waitFor()
   await keys('Tab', 'Tab', 'Enter')
   await stepHasFocus()
   await page.getByRole('radio').first().press('Enter')
