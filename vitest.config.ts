@@ -13,6 +13,16 @@ const limits = (waits: number) => ({
 
 const at = (file: string) => path.join(import.meta.dirname, file)
 
+/** Packages of hundreds of files, each in one: they take longer to load than most tests to run. */
+const inOneFile = (name: string, file: string) => ({
+  find: new RegExp(`^${name}$`),
+  replacement: at(`node_modules/${name}/${file}`),
+})
+const pdfLib = inOneFile('@cantoo/pdf-lib', 'dist/pdf-lib.min.js')
+
+// Set here because threads cannot change it: the days of the shop begin at its own midnight.
+process.env.TZ = 'Asia/Shanghai'
+
 const { SIM_SCREEN, SIM_CHROMIUM = SIM_SCREEN ? undefined : findHeadlessShell() } = process.env
 
 export default defineConfig({
@@ -34,7 +44,12 @@ export default defineConfig({
           include: ['src/**/*.test.ts', 'sim/**/*.test.ts'],
           exclude: ['**/*.dom.test.ts'],
           setupFiles: ['sim/windows/test-pc.ts'],
-          alias: { electron: at('sim/desktop/index.ts'), 'original-fs': 'node:fs' },
+          alias: [
+            { find: /^electron$/, replacement: at('sim/desktop/index.ts') },
+            { find: /^original-fs$/, replacement: 'node:fs' },
+            pdfLib,
+          ],
+          pool: 'threads',
         },
       },
       {
@@ -44,14 +59,8 @@ export default defineConfig({
           name: 'ui',
           include: ['ui/**/*.test.ts', 'src/**/*.dom.test.ts'],
           environment: 'happy-dom',
-          // The same in one file: its hundreds take longer to load than most tests to run.
-          alias: [
-            {
-              find: /^element-plus$/,
-              replacement: at('node_modules/element-plus/dist/index.full.mjs'),
-            },
-          ],
-          pool: 'threads',
+          alias: [inOneFile('element-plus', 'dist/index.full.mjs')],
+          pool: 'vmThreads',
         },
       },
       {
@@ -60,6 +69,7 @@ export default defineConfig({
           name: 'program',
           include: ['tests/**/*.test.ts'],
           globalSetup: ['tests/built.ts'],
+          alias: [pdfLib],
           ...limits(5),
           // Tests in which a command must outlive the program start them as processes.
           env: { SIM_COMMANDS: 'in-process' },

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import path from 'node:path'
 import type * as Electron from 'electron'
 import type { Page } from 'playwright-core'
-import { afterEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { orGone, type StartOptions, startTerminal, switchFaults } from './program'
 
 interface State {
@@ -37,19 +37,28 @@ function inMain<T, A extends unknown[]>(
   ] as const) as Promise<Awaited<T>>
 }
 
-const servers: http.Server[] = []
-afterEach(() => servers.splice(0).map((server) => server.close()))
+/** What the simulated PC knows as `cloud.test`. */
+const server = http.createServer()
+function serve(answer: http.RequestListener) {
+  server.removeAllListeners('request').on('request', answer)
+}
 
-/** A server that the simulated PC knows as `cloud.test`. */
-async function serve(answer: http.RequestListener) {
-  const server = http.createServer(answer).listen(0, '127.0.0.1')
-  servers.push(server)
-  await new Promise((resolve) => server.once('listening', resolve))
-  return { SIM_HOSTS: `MAP cloud.test:80 127.0.0.1:${(server.address() as AddressInfo).port}` }
+let shared: Awaited<ReturnType<typeof start>>
+beforeAll(async () => {
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
+  const { port } = server.address() as AddressInfo
+  shared = await start({ env: { SIM_HOSTS: `MAP cloud.test:80 127.0.0.1:${port}` } })
+})
+afterAll(() => server.close())
+
+/** One program, with a fresh page, for all tests that leave it as they found it. */
+async function running() {
+  await shared.page.reload()
+  return shared
 }
 
 test('page and main process exchange plain data and nothing else', async () => {
-  const { terminal, page } = await start()
+  const { page } = await running()
   const exchanged = await page.evaluate(async () => {
     const value = {
       none: undefined,
@@ -85,7 +94,6 @@ test('page and main process exchange plain data and nothing else', async () => {
   await expect(
     inMain(page, ({ BrowserWindow }) => (BrowserWindow as unknown as { foo(): void }).foo()),
   ).rejects.toThrow('the simulated desktop has no BrowserWindow.foo yet')
-  await terminal.stop()
 })
 
 test('a quit asks the program, each window and the program again, and anyone can refuse', async () => {
@@ -129,14 +137,13 @@ test('Windows shuts down: each window is told, and no quit comes any more', asyn
 })
 
 test('a second start tells the first one and ends', async () => {
-  const { terminal, page } = await start()
+  const { terminal, page } = await running()
   const told = page.evaluate(() => new Promise((resolve) => bridge.onTold(resolve)))
   const second = startTerminal({ entry, pc: terminal.pc, args: ['again'] })
   expect(await second.exit).toBe(0)
   await second.ended
   expect(second.output).toContain('ready though refused')
   expect(await told).toBe('again')
-  await terminal.stop()
 })
 
 test('a crashed page is reported, and its window can load again', async () => {
@@ -149,11 +156,10 @@ test('a crashed page is reported, and its window can load again', async () => {
   })
   await terminal.crash(page)
   await terminal.page('crashed')
-  await terminal.stop()
 })
 
 test('message boxes, the tray and notifications are clicked', async () => {
-  const { terminal, page } = await start()
+  const { terminal, page } = await running()
   const answer = inMain(page, ({ dialog }, { window }) =>
     dialog.showMessageBox(window, {
       title: '退出',
@@ -186,11 +192,10 @@ test('message boxes, the tray and notifications are clicked', async () => {
   await terminal.clickTray('显示')
   await terminal.clickNotification('订单')
   expect(await clicks).toEqual(['icon', '显示', '订单'])
-  await terminal.stop()
 })
 
 test('a box is as large as its text, and locks its window like a modal one', async () => {
-  const { terminal, page } = await start()
+  const { terminal, page } = await running()
   await page.evaluate(() => {
     document.body.innerHTML = '<button onclick="this.textContent += 1">clicks: </button>'
   })
@@ -204,7 +209,7 @@ test('a box is as large as its text, and locks its window like a modal one', asy
   )
   const box = await terminal.page('message box: 长')
   // A label that Windows has no button for becomes a large link, unless the program objects.
-  expect((await terminal.event('message-box')).links).toEqual(['确定'])
+  expect((await terminal.event('message-box', { title: '长' })).links).toEqual(['确定'])
   await button.click()
   expect(
     await box.evaluate(() => [innerWidth, innerHeight, document.documentElement.scrollHeight]),
@@ -221,7 +226,6 @@ test('a box is as large as its text, and locks its window like a modal one', asy
   await terminal.event('window-closed')
   await button.click()
   expect(await button.textContent()).toBe('clicks: 11')
-  await terminal.stop()
 })
 
 test('without a screen the windows are seen and clicked from elsewhere', async () => {
@@ -242,7 +246,6 @@ test('without a screen the windows are seen and clicked from elsewhere', async (
   ]
   for (const deed of deeds) await fetch(window, { method: 'POST', body: JSON.stringify(deed) })
   expect(await page.getByRole('textbox').inputValue()).toBe('aB\n印')
-  await terminal.stop()
 })
 
 test('every window has the platform’s menu, until the program wants none', async () => {
@@ -257,7 +260,6 @@ test('every window has the platform’s menu, until the program wants none', asy
   await page.keyboard.press('Control+Shift+I')
   await page.evaluate(() => new Promise((resolve) => setTimeout(resolve)))
   expect(await isOpen()).toBe(false)
-  await terminal.stop()
 })
 
 test('a relaunched program finds what its page has stored', async () => {
@@ -274,18 +276,17 @@ test('a relaunched program finds what its page has stored', async () => {
   expect(await again.evaluate(() => localStorage.getItem('login'))).toBe('kept')
   await inMain(again, ({ session }) => session.defaultSession.clearStorageData())
   expect(await again.evaluate(() => localStorage.length)).toBe(0)
-  await terminal.stop()
 })
 
 test('the program decides what a page may load', async () => {
   const asked: (string | undefined)[] = []
-  const env = await serve((request, response) => {
+  serve((request, response) => {
     asked.push(request.url)
     if (request.url === '/away') response.writeHead(302, { location: '/outside' })
     else response.setHeader('content-type', 'text/html')
     response.end(`<title>${request.url}</title><script>globalThis.ran = 1</script>`)
   })
-  const { terminal, page } = await start({ env })
+  const { terminal, page } = await running()
   const failure = await inMain(page, async ({ BrowserWindow, session }, { events }) => {
     session.defaultSession.webRequest.onHeadersReceived(({ responseHeaders }, answer) =>
       answer({
@@ -321,7 +322,10 @@ test('the program decides what a page may load', async () => {
   await first.evaluate(() => void setTimeout(open, 0, '/inside'))
   await first.waitForURL('**/inside')
   expect(asked).toEqual(['/first', '/away', '/inside'])
-  await terminal.stop()
+  await inMain(page, ({ BrowserWindow, session }, { window }) => {
+    session.defaultSession.webRequest.onHeadersReceived(null)
+    for (const other of BrowserWindow.getAllWindows()) if (other !== window) other.destroy()
+  })
 })
 
 test('a failing frame, a permission and a link out of the web are told to the program', async () => {
@@ -357,15 +361,14 @@ test('a failing frame, a permission and a link out of the web are told to the pr
   await inMain(page, ({ session }) => session.defaultSession.setPermissionRequestHandler(null))
   await follow('ms-settings:sound')
   await terminal.event('address-opened', { url: 'ms-settings:sound' })
-  await terminal.stop()
 })
 
 test('downloads follow their addresses and end as told', async () => {
-  const env = await serve((request, response) => {
+  serve((request, response) => {
     if (request.url === '/old') response.writeHead(302, { location: '/new' })
     response.end('content')
   })
-  const { terminal, page } = await start({ env })
+  const { terminal, page } = await running()
   const download = () =>
     inMain(page, ({ app, session }) => {
       const target = `${app.getPath('downloads')}/file.txt`
@@ -394,5 +397,4 @@ test('downloads follow their addresses and end as told', async () => {
   const file = path.join(terminal.pc.profile, 'Downloads/日志.csv')
   await terminal.event('download', { file, state: 'completed' })
   expect(fs.readFileSync(file, 'utf8')).toBe('made by the page')
-  await terminal.stop()
 })

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { afterAll } from 'vitest'
+import { afterAll, onTestFinished, TestRunner } from 'vitest'
 import { removePc, type ShopPc } from '../sim/pc'
 import { type StartOptions, Terminal } from '../sim/terminal'
 
@@ -7,10 +7,11 @@ export { orGone, type StartOptions, switchFaults, type Terminal } from '../sim/t
 
 const started = new Set<Terminal>()
 
-/** Starts the built program on a simulated PC. All of it is gone when the test file ends. */
+/** Starts the built program on a simulated PC. It ends with the test that starts it, or else with the file. */
 export function startTerminal(options: StartOptions = {}) {
   const terminal = new Terminal(options)
   started.add(terminal)
+  if (TestRunner.getCurrentTest()) onTestFinished(() => terminal.stop())
   return terminal
 }
 

@@ -1,6 +1,8 @@
 // How printer-watch.exe goes about its work.
+const path = require('node:path')
+const { readState } = require('../windows/pc-folder.cjs')
 const { pnpNodes } = require('./devices.cjs')
-const { look } = require('./spooler.cjs')
+const { look, thisRoot } = require('./spooler.cjs')
 const { probeHost, watchStatus } = require('./watch-status.cjs')
 
 /** It is told of most changes; the others it sees when it looks by itself. */
@@ -14,7 +16,7 @@ function watchPrinters() {
   const hosts = new Map()
   let devices = present(look())
   const started = Date.now()
-  const faults = () => look().faults.watch ?? {}
+  const faults = () => readState(path.join(thisRoot(), 'windows'), 'printing-faults').watch ?? {}
 
   /** Lines leave in order, also those that leave in two pieces. */
   let sent = Promise.resolve()

@@ -4,8 +4,9 @@
 const DOUBLE_BYTE = { 932: 'shift_jis', 936: 'gbk' }
 
 /**
- * The characters of a code page by their bytes, and the bytes by character.
- * @type {Record<number, { signs: Map<number, string>, codes: Map<string, number> }>}
+ * Of a code page, the character of each code and the code of each character; 0 where there is none. Every
+ * process of the PC needs them at once, so they are built in a few milliseconds.
+ * @type {Record<number, { signs: Uint16Array, codes: Uint16Array }>}
  */
 const tables = {}
 
@@ -16,22 +17,27 @@ function tableOf(codePage) {
 }
 
 function buildTable(codePage) {
-  const candidates = []
+  const tried = []
   for (let lead = 0x80; lead <= 0xff; lead++) {
-    candidates.push([lead])
-    for (let trail = 0x40; trail <= 0xfe; trail++) candidates.push([lead, trail])
+    tried.push(lead)
+    for (let trail = 0x40; trail <= 0xfe; trail++) tried.push((lead << 8) | trail)
   }
-  // One call for all, a line each: a call for each character takes a tenth of a second.
-  const lines = Uint8Array.from(candidates.flatMap((bytes) => [...bytes, 0x0a]))
-  const [signs, codes] = [new Map(), new Map()]
-  for (const [at, sign] of new TextDecoder(DOUBLE_BYTE[codePage])
-    .decode(lines)
-    .split('\n')
-    .entries()) {
+  // One call for all, a line each.
+  const lines = new Uint8Array(tried.length * 3)
+  let end = 0
+  for (const code of tried) {
+    if (code > 0xff) lines[end++] = code >> 8
+    lines[end++] = code & 0xff
+    lines[end++] = 0x0a
+  }
+  const [signs, codes] = [new Uint16Array(0x10000), new Uint16Array(0x10000)]
+  const decoded = new TextDecoder(DOUBLE_BYTE[codePage]).decode(lines.subarray(0, end)).split('\n')
+  for (let at = 0; at < tried.length; at++) {
+    const sign = decoded[at]
     if (sign.length !== 1 || sign === '\ufffd') continue
-    const code = candidates[at].reduce((high, low) => (high << 8) | low)
-    signs.set(code, sign)
-    if (!codes.has(sign)) codes.set(sign, code)
+    const unit = sign.charCodeAt(0)
+    signs[tried[at]] = unit
+    codes[unit] ||= tried[at]
   }
   return { signs, codes }
 }
@@ -45,7 +51,7 @@ function encode(text, codePage) {
   const { codes } = tableOf(codePage)
   const bytes = []
   for (const sign of text) {
-    const code = sign < '\x80' ? sign.charCodeAt(0) : (codes.get(sign) ?? 0x3f)
+    const code = sign < '\x80' ? sign.charCodeAt(0) : codes[sign.charCodeAt(0)] || 0x3f
     if (code > 0xff) bytes.push(code >> 8)
     bytes.push(code & 0xff)
   }
@@ -65,8 +71,8 @@ function decode(bytes, codePage) {
   let text = ''
   for (let at = 0; at < bytes.length; at++) {
     const byte = bytes[at]
-    const single = byte < 0x80 ? String.fromCharCode(byte) : signs.get(byte)
-    text += single ?? signs.get((byte << 8) | bytes[++at]) ?? '?'
+    const unit = byte < 0x80 ? byte : signs[byte] || signs[(byte << 8) | bytes[++at]] || 0x3f
+    text += String.fromCharCode(unit)
   }
   return text
 }

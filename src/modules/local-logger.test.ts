@@ -11,7 +11,6 @@ const MiB = 1024 * 1024
 let logger: LocalLogger
 
 beforeEach(() => {
-  vi.stubEnv('TZ', 'Asia/Shanghai')
   vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
   vi.setSystemTime('2025-12-31T10:00:00.123+08:00')
   fs.rmSync(logs, { recursive: true, force: true })
@@ -20,7 +19,6 @@ beforeEach(() => {
 afterEach(() => {
   logger.stopCleanupTimer()
   vi.useRealTimers()
-  vi.unstubAllEnvs()
 })
 
 const append = vi.spyOn(fs.promises, 'appendFile')

@@ -29,15 +29,20 @@ const show = async (...ids: string[]) => {
   vi.advanceTimersByTime(1) // a button hears nothing in the instant in which it is drawn
 }
 const button = (place: number) => document.querySelectorAll('button')[place] as HTMLElement
+/** At the time of the test's clock, which the simulated page does not know. */
+const dispatch = (place: number, event: Event) => {
+  Object.defineProperty(event, 'timeStamp', { value: performance.now() })
+  button(place).dispatchEvent(event)
+}
 const click = (place: number) => {
   const where = { clientY: place * ROW + 10, detail: 1, bubbles: true }
-  button(place).dispatchEvent(new MouseEvent('click', where))
+  dispatch(place, new MouseEvent('click', where))
 }
 /** The browser makes a click of it. */
 const pressKey = (place: number, key = 'Enter') => {
   button(place).focus()
-  button(place).dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
-  if (key === 'Enter') button(place).dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  dispatch(place, new KeyboardEvent('keydown', { key, bubbles: true }))
+  if (key === 'Enter') dispatch(place, new MouseEvent('click', { bubbles: true }))
 }
 
 beforeEach(async () => {
@@ -93,10 +98,10 @@ test('a row that opens or closes moves those below it, but takes the focus nowhe
   slide()
   vi.mocked(Element.prototype.getBoundingClientRect).mockImplementation(() => new DOMRect())
   const where = { clientY: ROW + 10, detail: 1, bubbles: true }
-  button(2).dispatchEvent(new MouseEvent('click', where))
+  dispatch(2, new MouseEvent('click', where))
   pressKey(2)
   vi.advanceTimersByTime(500)
-  button(1).dispatchEvent(new MouseEvent('click', where))
+  dispatch(1, new MouseEvent('click', where))
   expect(pressed).toEqual(['c', 'b'])
 })
 
