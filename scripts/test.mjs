@@ -25,9 +25,18 @@ const check = (title, command, args) =>
     })
   })
 
+/** Checks again only what has changed since the last run. */
+const checkTypes = (project, command, args = []) => {
+  const memory = path.join(root, `node_modules/.cache/types/${project}.json`)
+  const incremental = ['--incremental', '--tsBuildInfoFile', memory]
+  return check(`types of ${project}`, command, [...args, '-p', project, ...incremental])
+}
+
 const runTests = () =>
   new Promise((resolve) => {
-    spawn(tool('vitest'), ['run'], { cwd: root, stdio: 'inherit' })
+    // Every core has a test of its own: helper threads would only be in the way.
+    const vitest = ['--single-threaded', path.join(root, 'node_modules/vitest/vitest.mjs'), 'run']
+    spawn(process.execPath, vitest, { cwd: root, stdio: 'inherit' })
       .on('error', (error) => resolve(complaints.push(error.message)))
       .on('exit', resolve)
   })
@@ -36,9 +45,9 @@ const runTests = () =>
 const [failed] = await Promise.all([
   runTests(),
   ...['src', 'src/preload', 'src/modules/pdf-worker/child', 'sim', 'tests', 'bench'].map(
-    (project) => check(`types of ${project}`, process.execPath, [NATIVE_TSC, '-p', project]),
+    (project) => checkTypes(project, process.execPath, [NATIVE_TSC]),
   ),
-  check('types of ui', tool('vue-tsc'), ['-p', 'ui']),
+  checkTypes('ui', tool('vue-tsc')),
   check('lint and format', tool('biome'), ['check', '--error-on-warnings', '.']),
   check('what is packaged', process.execPath, ['pack/check.mjs']).then(() =>
     // The packaging's tools are there by now.

@@ -81,8 +81,10 @@ deed('the PC gets an alias', {
   ...at,
   first: ready,
   async act({ page }) {
-    await page.getByLabel('电脑别名').fill('前台')
-    await page.getByLabel('电脑别名').press('Tab')
+    await page.getByRole('dialog').waitFor({ state: 'detached' }) // the question of the last attempt
+    const alias = page.getByRole('textbox', { name: '电脑别名' })
+    await alias.fill('前台')
+    await alias.press('Tab')
     await page.getByRole('button', { name: '确定' }).click()
   },
   done: saved,
