@@ -17,6 +17,7 @@ function thisRoot() {
 }
 
 const windowsOf = (root) => path.join(root, 'windows')
+const printingFaults = (root = thisRoot()) => readState(windowsOf(root), 'printing-faults')
 
 /**
  * @typedef {{
@@ -80,7 +81,7 @@ function present(root, spooler, happened) {
     now,
     service,
     spooler,
-    faults: readState(windowsOf(root), 'printing-faults'),
+    faults: printingFaults(root),
     all: printers,
     printers: listed,
     find: (name) => listed.find(({ setup }) => isNamed(name)(setup)),
@@ -93,4 +94,4 @@ function serviceState({ wanted, since }, now) {
   return wanted === 'running' ? 'start pending' : 'stop pending'
 }
 
-module.exports = { change, look, thisRoot }
+module.exports = { change, look, printingFaults, thisRoot }

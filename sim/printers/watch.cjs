@@ -1,8 +1,6 @@
 // How printer-watch.exe goes about its work.
-const path = require('node:path')
-const { readState } = require('../windows/pc-folder.cjs')
 const { pnpNodes } = require('./devices.cjs')
-const { look, thisRoot } = require('./spooler.cjs')
+const { look, printingFaults } = require('./spooler.cjs')
 const { probeHost, watchStatus } = require('./watch-status.cjs')
 
 /** It is told of most changes; the others it sees when it looks by itself. */
@@ -16,7 +14,7 @@ function watchPrinters() {
   const hosts = new Map()
   let devices = present(look())
   const started = Date.now()
-  const faults = () => readState(path.join(thisRoot(), 'windows'), 'printing-faults').watch ?? {}
+  const faults = () => printingFaults().watch ?? {}
 
   /** Lines leave in order, also those that leave in two pieces. */
   let sent = Promise.resolve()
