@@ -16,5 +16,4 @@ test('the alert is spoken and beeps in the page, and the desktop notes both', as
     [900, 1100, 900, 1100, 900, 1100].map((hertz) => `square ${hertz}`),
   )
   expect(tones[5]).toMatchObject({ gain: expect.closeTo(0.08) })
-  await terminal.stop()
 })
