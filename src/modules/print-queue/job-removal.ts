@@ -27,6 +27,7 @@ export async function removeJob(
     if (pending ? !pending.length : isDeleted) return true
     if (attempt === MAX_ATTEMPTS) break
     if (pending) isDeleted = true
+    if (pending?.length) await job.handOver?.isTakenBack()
     for (const each of pending ?? []) {
       const { success } = await WindowsCommonUtils.cancelPrintJob(printerName, jobIdOf(each) ?? '')
       isDeleted &&= success

@@ -4,6 +4,7 @@ import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { endInBackground } from './background-end'
+import { HandOver } from './hand-over'
 import { announceStart, completeItem, failItem, itemsOf, reportEnds } from './item-states'
 import type { PrintRun } from './print-run'
 import { estimateMergedJob, waitForRest } from './printing-time'
@@ -41,15 +42,17 @@ export const mergedPrinting = {
   /** All items have the settings of the first; without a paper of its own the printer's counts. */
   _submitMergedPdfWithRetry(
     this: Handler,
-    { task, printerName }: PrintRun,
+    run: PrintRun,
     mergedFile: string,
     printJobs: TaskPrintJob[],
   ): Promise<PrintSubmitResult> {
-    return submitWithRetries(`任务 ${task.id} 合并文件`, () => {
+    return submitWithRetries(`任务 ${run.task.id} 合并文件`, () => {
       const [first = {}] = itemsOf(printJobs)
       const { colorMode, duplexMode, paperSize } = this._resolvePrintParams(first)
       const paper = paperSize || first.paper_size
-      return this._submitPrintJob(mergedFile, printerName, 1, colorMode, duplexMode, paper)
+      const settings = [1, colorMode, duplexMode, paper] as const
+      const note = new HandOver(this, run, printJobs)
+      return this._submitPrintJob(mergedFile, run.printerName, ...settings, note)
     })
   },
 

@@ -3,6 +3,7 @@ import { LOG_ACTIONS } from '../log-actions'
 import { logError } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { endInBackground } from './background-end'
+import { HandOver } from './hand-over'
 import { announceStart, isFinal, itemsOf, reportEnds } from './item-states'
 import { settingsOf } from './merge-obstacle'
 import type { PrintRun } from './print-run'
@@ -30,15 +31,16 @@ export const oneByOnePrinting = {
 
   async _submitPrintJobsWithRetry(
     this: Handler,
-    { task, printerName }: PrintRun,
+    run: PrintRun,
     printJobs: TaskPrintJob[],
   ): Promise<Submission[]> {
+    const { task, printerName } = run
     const submissions: Submission[] = []
     for (const job of printJobs) {
       const takeBack = announceStart(this, task, job)
       const name = job.orderItem ? `订单项 ${job.orderItem.order_item_id}` : '取件码页'
       const document = `任务 ${task.id} ${name}`
-      const result = await submitWithRetries(document, () => submit(this, printerName, job))
+      const result = await submitWithRetries(document, () => submit(this, run, job))
       if (!result.success && result.isUnsent) takeBack()
       if (!result.success && !result.isPrinterError) {
         const text = `[AutoPrintQueueHandlerV2] ${document} 已达最大提交次数:`
@@ -81,11 +83,15 @@ export const oneByOnePrinting = {
 }
 
 /** The cover is always one plain page on the printer's own paper. */
-function submit(handler: Handler, printerName: string, job: TaskPrintJob) {
+function submit(handler: Handler, run: PrintRun, job: TaskPrintJob) {
+  const { printerName } = run
+  const note = new HandOver(handler, run, [job])
   if (job.type === 'pickup_code') {
-    return handler._submitPrintJob(job.filePath, printerName, 1, 'monochrome', 'simplex')
+    const cover = [1, 'monochrome', 'simplex', undefined] as const
+    return handler._submitPrintJob(job.filePath, printerName, ...cover, note)
   }
   const { colorMode, duplexMode, paperSize } = settingsOf(handler, job)
   const { filePath, copies } = job
-  return handler._submitPrintJob(filePath, printerName, copies, colorMode, duplexMode, paperSize)
+  const settings = [copies, colorMode, duplexMode, paperSize] as const
+  return handler._submitPrintJob(filePath, printerName, ...settings, note)
 }

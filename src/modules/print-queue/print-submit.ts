@@ -3,6 +3,7 @@ import { within } from '../../shared/time-limit'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn, stringifyArg } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import type { HandOver } from './hand-over'
 import { removeJob } from './job-removal'
 import { findFallbackTool, findPreferredTool, type ViewerEnd, type ViewerRun } from './pdf-viewer'
 import {
@@ -29,11 +30,12 @@ export const printSubmit = {
     colorMode: ColorMode = 'monochrome',
     duplexMode: DuplexMode = 'simplex',
     paperSize?: string | null,
+    note?: HandOver,
   ): Promise<PrintSubmitResult> {
     try {
       const refusal = await findRefusal(this, printerName)
       const settings: PrintSettings = [copies, colorMode, duplexMode, paperSize]
-      return refusal ?? (await handOver(this, filePath, printerName, settings))
+      return refusal ?? (await handOver(this, filePath, printerName, settings, note))
     } catch (error) {
       const text = `[AutoPrintQueueHandlerV2] 打印机"${printerName}"提交异常:`
       logError(LOG_ACTIONS.PRINT_SUBMIT_ERROR, text, error)
@@ -63,6 +65,7 @@ export const printSubmit = {
         const listed = job.find(jobs ?? [])
         // One that goes away while pages still reach it was deleted, by the shopkeeper or by the viewer.
         if (listed.length) isSpooled = !listed.some(isSpooling)
+        if (isSpooled) void job.handOver?.isWhole(job.ids)
         const pagesNow = listed.reduce((sum, { TotalPages }) => sum + Number(TotalPages ?? 0), 0)
         if (pagesNow > pages) lastPageAt = performance.now()
         pages = pagesNow
@@ -88,19 +91,23 @@ async function handOver(
   filePath: string,
   printerName: string,
   settings: PrintSettings,
+  note?: HandOver,
 ): Promise<PrintSubmitResult> {
   const before = await handler._captureJobIdsNative(printerName)
   const arrivals = await watchArrivals(handler, printerName)
   try {
+    await note?.begins(filePath)
     const printing = startPrinting(filePath, printerName, settings)
     if (!printing) return { success: false, error: '无可用的打印模块' }
     const job = new SubmittedJob(before, filePath, arrivals)
+    job.handOver = note
     const end = await handler._racePrintSubmitTimeout(printing.viewer, printerName, job)
     if (!end.success) return await giveUp(handler, printerName, job, end)
     const submitSnapshotIds = before && job
     job.isLatest = true
     const jobEntered = await handler._waitPrintJobEnterQueue(printerName, submitSnapshotIds)
     job.isLatest = false
+    await note?.isWhole(job.ids)
     return { success: true, jobName: printing.jobName, submitSnapshotIds, jobEntered }
   } finally {
     arrivals?.close()
@@ -147,6 +154,7 @@ async function giveUp(
   const isGone =
     !hasRun ||
     (!(await hasLeft(handler, printerName, job)) && (await removeJob(handler, printerName, job)))
+  if (isGone) await job.handOver?.isTakenBack()
   return toFailure(handler, printerName, reason || t('main.terr.submitFailed'), !isGone)
 }
 

@@ -143,7 +143,7 @@ describe('documents in one job', () => {
     const { task, result, end } = await desk.print({ items: [item('a'), item('b')], ...cover })
     const [list, ...items] = row.stored
     expect(desk.find('t')).toEqual({ list, items })
-    expect(desk.submitted).toEqual(Array(row.tries).fill('merged 1 monochrome simplex '))
+    expect(desk.submitted).toEqual(Array(row.tries).fill('merged 1 monochrome simplex'))
     expect(desk.reports).toEqual(['a processing', 'b processing', ...row.reported])
     expect(desk.counted).toEqual(row.counted ?? ['success'])
     expect(Boolean(task.pickup_code_printed)).toBe(list === 'success')

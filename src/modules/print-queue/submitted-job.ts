@@ -1,4 +1,5 @@
 import path from 'node:path'
+import type { HandOver } from './hand-over'
 import type { JobArrivals, ListedJob } from './types'
 
 /** Bits of a job's status, as the spooler's own list gives them. */
@@ -34,6 +35,8 @@ export class SubmittedJob extends Set<number> {
    * it. A driver may have renamed its job, and a fast printer be through with it before anybody looks.
    */
   isLatest = false
+  /** tells the next start of the program of it */
+  handOver?: HandOver
   readonly #others = new Set<number>()
   #hasCome = false
 

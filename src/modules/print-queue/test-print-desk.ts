@@ -123,7 +123,7 @@ export class PrintDesk {
       },
 
       _submitPrintJob: async (file, _printer, ...settings) => {
-        this.submitted.push([nameOf(file), ...settings].join(' '))
+        this.submitted.push([nameOf(file), ...settings.slice(0, 4)].join(' ').trimEnd())
         const refusal = this.fates[nameOf(file)]?.refusals?.shift()
         if (refusal) return refusal
         this.onPrint(nameOf(file) === 'merged' ? this.merged : [nameOf(file)])

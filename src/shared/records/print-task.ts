@@ -49,6 +49,19 @@ export interface OrderItem extends Partial<PrintParams> {
   retry_count?: number
 }
 
+/** A document that Windows has got, or is getting: it prints without this program. */
+export interface HandedOverJob {
+  /** the name of its file, which Windows calls the job by */
+  document: string
+  /** under which it was seen in the printer's queue */
+  ids: number[]
+  /** Windows has all of it */
+  isWhole: boolean
+  /** what is in it: places in the task's list of items, and the pickup-code page */
+  items: number[]
+  hasCover: boolean
+}
+
 /** One queue entry: what one printer prints of one order. */
 export interface PrintTask {
   id: string
@@ -111,8 +124,10 @@ export interface PrintTask {
   wasProcessing?: boolean
   /** how many of its runs ended in an unexpected fault */
   faultyRuns?: number
-  /** the program stopped, and the cloud may not know how the printed items ended */
+  /** the cloud may not know how its items ended: told by whoever has the entry, the queue or the records */
   reportsDue?: boolean
+  /** while it prints, and after a stop in the middle of that */
+  handedOver?: HandedOverJob[]
 
   manual_priority?: boolean
   last_priority_time?: string
