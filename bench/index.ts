@@ -1,13 +1,18 @@
 import { launchTerminal } from '../sim/desktop/launch'
 import { createPc, removePc } from '../sim/pc'
+import { closeStudio } from '../tests/screens/studio'
 import { benchBoard } from './board.bench'
 import { benchLook } from './look.bench'
 import { benchOrderRoad } from './order-road.bench'
 import { benchStart } from './start.bench'
 
 async function main() {
-  for (const bench of [benchStart, benchBoard, benchLook, benchOrderRoad]) {
-    for (const line of await bench()) console.log(line)
+  try {
+    for (const bench of [benchStart, benchBoard, benchLook, benchOrderRoad]) {
+      for (const line of await bench()) console.log(line)
+    }
+  } finally {
+    await closeStudio()
   }
   const pc = createPc()
   const { process: inside } = launchTerminal(pc, {

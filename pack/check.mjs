@@ -30,6 +30,7 @@ if (!fs.existsSync(path.join(here, 'node_modules/electron-builder'))) {
 const { build, Platform, Arch } = require('electron-builder')
 const { listPackage, extractFile } = require('@electron/asar')
 const config = require('./electron-builder.config.cjs')
+const { pdfViewer } = require('./pdf-viewer.cjs')
 
 /** Marks the place in the platform's program where its switches stand, one sign each. */
 const SWITCHES = 'dL7pKGdnNz796PbbjQWNKmHXBZaB9tsX\u0001\u0008'
@@ -62,7 +63,9 @@ try {
   const refusal = await packWith({}).catch(({ message }) => message)
   await packWith({
     beforePack: undefined,
-    extraResources: config.extraResources.filter(({ from }) => !from.startsWith('build/')),
+    extraResources: config.extraResources.filter(({ from }) =>
+      fs.existsSync(path.join(root, from)),
+    ),
   })
   const installed = path.join(work, 'out/win-unpacked')
   const archive = path.join(installed, 'resources/app.asar')
@@ -71,6 +74,7 @@ try {
     ...(/missing: .*watchdog/.test(refusal) ? [] : ['packed without the helper programs']),
     ...inspect(files, JSON.parse(extractFile(archive, 'package.json').toString())),
     ...inspectInstallation(installed),
+    ...inspectViewer(installed, extractFile(archive, 'out/main/index.cjs').toString()),
   ]
   console.log(
     `${files.length} entries are packed, ${(fs.statSync(archive).size / 2 ** 20).toFixed(1)} MB`,
@@ -87,13 +91,25 @@ function inspectInstallation(folder) {
   const restore = path.join(folder, 'resources/app')
   const { name, main } = JSON.parse(fs.readFileSync(path.join(restore, 'package.json'), 'utf8'))
   const files = [main, 'notices.json'].filter((file) => !fs.existsSync(path.join(restore, file)))
-  const viewer = path.join(folder, 'resources/pdf-viewer')
-  const viewers = fs.existsSync(viewer) ? fs.readdirSync(viewer) : []
   return [
-    ...(viewers.length === 1 ? [] : ['not packed: the PDF viewer']),
     ...(program.endsWith(`${SWITCHES}10000001`) ? [] : ['the platform is not locked as it should']),
     ...(name === 'olvane-tavrik' ? [] : ['the backups are looked for in another data folder']),
     ...files.map((file) => `not packed: resources/app/${file}`),
+  ]
+}
+
+/** The program finds it by its name alone, also when a newer one goes in its place. */
+function inspectViewer(folder, program) {
+  const { to } = pdfViewer()
+  fs.mkdirSync(path.join(work, 'build'))
+  fs.writeFileSync(path.join(work, 'build/pdf-viewer.exe'), '')
+  const newer = pdfViewer(work)
+  return [
+    ...(fs.existsSync(path.join(folder, 'resources', to)) ? [] : ['not packed: the PDF viewer']),
+    ...(program.includes(path.basename(to)) ? [] : ['the program starts another PDF viewer']),
+    ...(newer.from === 'build/pdf-viewer.exe' && newer.to === to
+      ? []
+      : ['a newer PDF viewer is left out']),
   ]
 }
 

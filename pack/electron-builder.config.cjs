@@ -1,4 +1,5 @@
 const { APP_ENV } = require('../env-config.json')
+const { pdfViewer } = require('./pdf-viewer.cjs')
 
 /** @type {import('electron-builder').Configuration} */
 module.exports = {
@@ -29,8 +30,7 @@ module.exports = {
   extraResources: [
     // The platform starts this folder when the archive is missing.
     { from: 'out/archive-restore', to: 'app', filter: ['*.cjs', '*.json'] },
-    // The PDF viewer that prints: a program of its own, under a licence of its own.
-    { from: 'node_modules/pdf-to-printer/dist', to: 'pdf-viewer', filter: ['*.exe'] },
+    pdfViewer(),
     { from: 'build/watchdog', to: 'watchdog' },
     { from: 'build/printer-watch', to: 'printer-watch' },
     { from: 'build/uninstall-helper.exe', to: 'uninstall-helper.exe' },

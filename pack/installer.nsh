@@ -3,6 +3,7 @@
 ; program stands aside until the new one is whole. The first word tells what is to be done:
 ;
 ;   /update    sees whether it can install, and hands over to a copy of this file
+;   /promote   the same file with the rights of an administrator, which makes the copy in its place
 ;   /replace   the copy installs, by the builder's script, and starts the new program
 ;   /restore   when that failed, or at the next logon after a power cut: brings the old one back
 
@@ -11,6 +12,8 @@
 !define OLD_PROGRAM "$INSTDIR${ASIDE}\${APP_EXECUTABLE_FILENAME}"
 !define RUN_ONCE "Software\Microsoft\Windows\CurrentVersion\RunOnce"
 !define LEAST_FREE_MEGABYTES 1024
+; Where nobody but an administrator can exchange a file.
+!define PROTECTED_FOLDER "$PROGRAMFILES64\${APP_PACKAGE_NAME}-updater"
 ; The terminal hears a refusal for 2.5 s; then it ends.
 !define REFUSAL_LIMIT_MS 2000
 
@@ -20,6 +23,8 @@
     StrCpy $R9 $R9 8
     ${If} $R9 == "/update "
       !insertmacro handOver
+    ${ElseIf} $R9 == "/promote"
+      !insertmacro handOverAsAdministrator
     ${ElseIf} $R9 == "/replace"
       !insertmacro replaceProgram
     ${ElseIf} $R9 == "/restore"
@@ -46,29 +51,44 @@
     Quit
   ${EndIf}
 
-  ; A program that was installed for all users is replaced with the rights of an administrator.
   SetRegView 64
-  StrCpy $4 "open"
   ReadRegStr $3 HKLM "${INSTALL_REGISTRY_KEY}" InstallLocation
-  ${If} $3 != ""
-    StrCpy $4 "runas"
+  ${If} $3 == ""
+    !insertmacro startCopy "$LOCALAPPDATA\${APP_INSTALLER_STORE_FILE}"
+  ${Else}
+    ; A program that was installed for all users is replaced with the rights of an administrator. They are asked
+    ; for first: a copy that lay where the user's programs can write could be another file by then. This one
+    ; cannot, since an installer holds its file for as long as it runs.
+    SetOutPath $TEMP
+    ClearErrors
+    ExecShellWait "runas" $EXEPATH "/promote /S /D=$INSTDIR"
+    ${If} ${Errors}
+      !insertmacro stayWithOldProgram
+    ${EndIf}
   ${EndIf}
+  SetErrorLevel 0
+  Quit
+!macroend
 
-  StrCpy $R0 "$LOCALAPPDATA\${APP_INSTALLER_STORE_FILE}"
-  ${GetParent} $R0 $R1
+!macro handOverAsAdministrator
+  SetOutPath $TEMP
+  !insertmacro startCopy "${PROTECTED_FOLDER}\installer.exe"
+  Quit
+!macroend
+
+!macro startCopy FILE
+  ${GetParent} "${FILE}" $R1
   CreateDirectory $R1
   ClearErrors
-  CopyFiles /SILENT $EXEPATH $R0
+  CopyFiles /SILENT $EXEPATH "${FILE}"
   ${If} ${Errors}
     SetErrors
   ${Else}
-    ExecShell $4 $R0 "/replace /S /D=$INSTDIR"
+    ExecShell "open" "${FILE}" "/replace /S /D=$INSTDIR"
   ${EndIf}
   ${If} ${Errors}
     !insertmacro stayWithOldProgram
   ${EndIf}
-  SetErrorLevel 0
-  Quit
 !macroend
 
 ; The milliseconds since this process was made. On a slow PC Windows and the installer's own check of its file
@@ -201,6 +221,11 @@
   ${IfNot} ${isUpdated}
     !insertmacro leaveTraces ".reinstall_marker"
   ${EndIf}
+!macroend
+
+; Not there, or out of reach, for a program that was installed for one user.
+!macro customUnInstall
+  RMDir /r "${PROTECTED_FOLDER}"
 !macroend
 
 ; What the program finds among its data: how it was installed, and a copy of its archive.

@@ -51,14 +51,18 @@ const onPath = (name) =>
     .split(path.delimiter)
     .some((folder) => fs.existsSync(path.join(folder, name)))
 
-const hasChineseFont = () =>
+const hasFont = (pattern) =>
   process.platform === 'darwin' ||
-  Boolean(spawnSync('fc-list', [':lang=zh-cn', 'family'], { encoding: 'utf8' }).stdout?.trim())
+  Boolean(spawnSync('fc-list', [pattern, 'family'], { encoding: 'utf8' }).stdout?.trim())
+
+/** The captcha's pictures are signs of this font; without one most of them are the same empty box. */
+const PICTURE_FONT = 'fonts-noto-color-emoji'
+const hasPictures = () => hasFont(':charset=1f335')
 
 /** The tests' browser; Debian has it by itself. */
 const HEADLESS_SHELL = 'chromium-headless-shell'
 
-function installSystemPackages(forTests) {
+function installSystemPackages({ forTests, forPerson }) {
   if (isWindows) return // Electron itself runs there
   const named = process.env.SIM_CHROMIUM
   const missing = []
@@ -66,11 +70,12 @@ function installSystemPackages(forTests) {
     if (named) give(`SIM_CHROMIUM names no browser: there is no ${named}`)
     missing.push(forTests ? HEADLESS_SHELL : 'chromium')
   }
-  if (!hasChineseFont()) missing.push('fonts-noto-cjk')
+  if (!hasFont(':lang=zh-cn')) missing.push('fonts-noto-cjk')
   if (forTests && !onPath('makensis')) missing.push('nsis')
-  if (!missing.length) return
+  const pictures = forPerson && !hasPictures() ? [PICTURE_FONT] : []
+  const names = [...missing, ...pictures].join(' ')
+  if (!names) return
 
-  const names = missing.join(' ')
   console.log(`Installing ${names} …`)
   const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n']
   const apt = (...args) => {
@@ -79,14 +84,21 @@ function installSystemPackages(forTests) {
     return run(command, rest, { env, stdio: ['ignore', 'ignore', 'inherit'] })
   }
   const whole = missing.map((name) => (name === HEADLESS_SHELL ? 'chromium' : name))
-  const install = (packages) => apt('install', '-y', ...packages)
-  const done = onPath('apt-get') && apt('update') && (install(missing) || install(whole))
-  if (!done) give(`Please install these system packages and run the command again: ${names}`)
+  const isReady = onPath('apt-get') && apt('update')
+  const install = (packages) => isReady && apt('install', '-y', ...packages)
+  if (missing.length && !install(missing) && !install(whole)) {
+    give(`Please install these system packages and run the command again: ${missing.join(' ')}`)
+  }
+  if (pictures.length && !install(pictures)) {
+    console.log(
+      `The captcha shows empty boxes until ${PICTURE_FONT} or a font like it is installed`,
+    )
+  }
 }
 
-/** The tests also compile the installer's script. */
-export function setUp({ forTests = false } = {}) {
+/** The tests also compile the installer's script; a person also looks at the captcha. */
+export function setUp({ forTests = false, forPerson = false } = {}) {
   checkNode()
   installPackages()
-  installSystemPackages(forTests)
+  installSystemPackages({ forTests, forPerson })
 }

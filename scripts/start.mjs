@@ -6,12 +6,15 @@ import path from 'node:path'
 import { endWith } from './lifetime.mjs'
 import { setUp } from './setup.mjs'
 
-setUp()
+setUp({ forPerson: true })
 const { build, root } = await import('./build.mjs')
 
 // The desktop platform itself runs on Windows; there the program is always a development run.
 const isWindows = process.platform === 'win32'
 const isDevelopment = isWindows || process.argv.includes('--dev')
+
+/** Where the simulated cloud listens when nobody tells it otherwise. */
+const CLOUD = 'http://127.0.0.1:4100'
 
 const inRoot = { cwd: root, stdio: 'inherit' }
 /** The shop ends when this channel closes: a killed process cannot tell it. */
@@ -27,17 +30,15 @@ if (!isDevelopment) {
   endWith(shop)
   shop.once('exit', (code) => process.exit(code ?? 0))
 } else {
-  const { createServer } = await import('vite')
-  const page = await createServer({ configFile: path.join(root, 'ui/vite.config.ts') })
-  await page.listen()
-  process.env.PAGE_SERVER = page.resolvedUrls.local[0]
+  const { startPageServer } = await import('./page-server.mjs')
+  process.env.PAGE_SERVER = (await startPageServer(CLOUD)).address
   await build(['main', 'preload', 'sim'])
   restartOnChange(isWindows ? await onWindows() : () => startShop('--dev'))
 }
 
 /** Real Electron with the simulated cloud, whose addresses lie beside the platform's own files. */
 async function onWindows() {
-  const cloud = spawn(process.execPath, ['out/sim/cloud.cjs'], {
+  const cloud = spawn(process.execPath, ['out/sim/cloud.cjs', '--store', '.sim/shop.json'], {
     ...inRoot,
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
   })

@@ -1,5 +1,7 @@
+import fs from 'node:fs'
 import path from 'node:path'
 import { startCloud } from './cloud'
+import { openPort } from './cloud/web-server'
 import { deploymentFor, hostRulesFor } from './deployment'
 import { launchTerminal } from './desktop/launch'
 import { createPc } from './pc'
@@ -9,43 +11,68 @@ const CLOUD_PORT = 4100
 const SCREEN_PORT = 4101
 const PRINTERS_PORT = 4102
 
-/** The simulated shop for a person to try. Its PC keeps its state in `.sim/pc` from start to start. */
+/** The shop and its PC stay here from start to start. */
+const KEPT = '.sim'
+const LOG = path.join(KEPT, 'terminal.log')
+
+/** The simulated shop for a person to try. */
 async function main() {
+  const isDevelopment = process.argv.includes('--dev')
   const hasScreen = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
   const cloud = await startCloud({
     port: CLOUD_PORT,
-    log: '.sim/cloud.jsonl',
+    store: path.join(KEPT, 'shop.json'),
+    log: path.join(KEPT, 'cloud.jsonl'),
     repeatOrdersEvery: 60_000,
     links: { 'The print shop': `http://localhost:${PRINTERS_PORT}` },
   })
-  const pc = createPc({ root: '.sim/pc', deployment: deploymentFor(cloud.url) })
+  const pc = createPc({ root: path.join(KEPT, 'pc'), deployment: deploymentFor(cloud.url) })
   const printers = await startPrintShop(pc, { port: PRINTERS_PORT })
+  if (!hasScreen) await mustBeFree(SCREEN_PORT)
   const screen = hasScreen ? { SIM_SCREEN: '1' } : { SIM_SCREEN_PORT: `${SCREEN_PORT}` }
-  const { process: terminal, orders } = launchTerminal(pc, {
-    packaged: !process.argv.includes('--dev'),
-    env: { SIM_HOSTS: hostRulesFor(cloud.url), ...screen },
-  })
   const windows = hasScreen
     ? 'its windows are open'
     : `http://localhost:${SCREEN_PORT} (no screen here: look at its windows and click them there)`
+  const [account] = cloud.store.accounts
   console.log(`
 The cloud:     ${cloud.url} (push an order, cut the link, break an address)
 The terminal:  ${windows}
+  log in as    ${account?.username}, password ${account?.password}
 The printers:  ${printers.url} (see what they print, open a door, pull a cable)
 The shop's PC: ${path.relative('.', pc.root)} (what Windows answers, and logs of all that happens)
+${isDevelopment ? '' : `The terminal's own words go to ${LOG}.\n`}\
+All of it is as you left it: to begin anew, end it and delete the folder ${KEPT}.
 Ctrl-C ends everything.
 `)
+  const { process: terminal, orders } = launchTerminal(pc, {
+    packaged: !isDevelopment,
+    env: { SIM_HOSTS: hostRulesFor(cloud.url), ...screen },
+    // A rush of orders must not push the addresses off the screen.
+    output: isDevelopment ? 'inherit' : fs.openSync(LOG, 'w'),
+  })
 
+  let isWanted = true
   for (const end of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) {
-    process.on(end, () => orders.end())
+    process.on(end, () => {
+      isWanted = false
+      orders.end()
+    })
   }
   terminal.once('close', (code) => {
+    if (code && isWanted && !isDevelopment)
+      console.error(`The terminal has failed: ${LOG} tells why.`)
     void Promise.all([cloud.stop(), printers.stop()]).then(() => process.exit(code ?? 0))
   })
 }
 
-main().catch((error: NodeJS.ErrnoException) => {
-  const taken = `Port ${CLOUD_PORT} is taken: end the simulated shop, or whatever runs there, first.`
-  console.error(error.code === 'EADDRINUSE' ? taken : error.message)
+/** The terminal itself opens the port of its screen, too late to tell anybody that it cannot. */
+async function mustBeFree(port: number) {
+  const nobody = async () => {}
+  await (await openPort(port, { serve: nobody, upgrade: nobody })).close()
+}
+
+main().catch(({ code, port, message }: NodeJS.ErrnoException & { port?: number }) => {
+  const taken = `Port ${port} is taken: end the simulated shop, or whatever runs there, first.`
+  console.error(code === 'EADDRINUSE' ? taken : message)
   process.exit(1)
 })

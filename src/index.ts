@@ -7,6 +7,7 @@ import { flags } from './main/closing/exit-flag'
 import { checkProcessingPrintTasks, initTaskRecovery } from './main/closing/task-recovery'
 import type { ShellContext } from './main/context'
 import * as closing from './main/ipc/closing'
+import * as cloud from './main/ipc/cloud'
 import * as files from './main/ipc/files'
 import * as queue from './main/ipc/queue'
 import * as system from './main/ipc/system'
@@ -48,6 +49,7 @@ closing.register()
 queue.register(context)
 system.register(context)
 files.register(context)
+cloud.register()
 update.register(context)
 initCloseFlow({ getMainWindow, checkProcessingPrintTasks, cleanupAllResources })
 initTaskRecovery({ getMainWindow })

@@ -11,7 +11,7 @@ import { watchSessionEnd } from './main/closing/session-end'
 import { getResourcePath } from './main/resource-path'
 import { fitToScreen, sizeOn } from './main/screen/fit-to-screen'
 import { ISOLATED, keepInPlace } from './main/screen/keep-in-place'
-import { isAddressOfFile, isSameOrigin } from './main/screen/own-address'
+import { DEV_SERVER, isAddressOfFile, isSameOrigin } from './main/screen/own-address'
 import { createTray, getTray } from './main/screen/tray'
 import { openWebAddress } from './main/screen/web-address'
 import { appConfig } from './main/settings/config'
@@ -19,7 +19,6 @@ import { shellState } from './shell-state'
 
 /** `--ground` of the page's theme: seen until the page knows how it looks. */
 const GROUND = { light: '#f1efea', dark: '#171512' }
-const DEV_SERVER = process.env.PAGE_SERVER ?? 'http://localhost:5173'
 const LOAD_ABORTED = -3
 
 /** After these exits a machine started the program again, not the operator. */

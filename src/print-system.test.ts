@@ -12,6 +12,7 @@ const pc = vi.hoisted(() => ({
   /** how often the store still finds its file held by another program */
   held: 0,
   printing: '',
+  handedOver: '',
   duringRecovery: () => {},
   answer: vi.fn(),
   purge: vi.fn(),
@@ -32,8 +33,6 @@ vi.mock('./business-modules', () => {
       const resetTasksInfo = pc.interrupted.filter((task) => !isBeingPrinted(task))
       return { success: true, resetTasksInfo }
     },
-    removeTask: async (id: string) => pc.did.push(`delete ${id}`),
-    updateTask: async (id: string) => pc.did.push(`keep ${id}`),
   }
   return {
     getUnifiedQueueManager: () => store,
@@ -56,6 +55,10 @@ vi.mock('./business-modules', () => {
         pc.did.push(`purge, ${this.printerHealthChecker ? 'with' : 'without'} the checker`)
         await pc.purge()
       }
+      followHandedOver = async (interrupted: { id: string }[]) =>
+        interrupted.filter(({ id }) => id !== pc.handedOver)
+      endInterruption = async (id: string, isWanted: boolean) =>
+        void pc.did.push(`${isWanted ? 'keep' : 'delete'} ${id}`)
       startAllPrinterQueues = note('wake the printers')
       resumeQueue() {
         this.isPaused = false
@@ -84,7 +87,8 @@ const handler = () => shellState.autoPrintQueueHandler as { isPaused: boolean }
 beforeEach(() => {
   vi.useFakeTimers()
   for (const level of ['log', 'warn', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
-  Object.assign(pc, { did: [], interrupted: [], held: 0, printing: '', duringRecovery() {} })
+  Object.assign(pc, { did: [], interrupted: [], held: 0, printing: '', handedOver: '' })
+  pc.duringRecovery = () => {}
   toldPaused = []
   appConfig.auto_retry_failed = 0
   pc.mayPrint.mockResolvedValue(true)
@@ -240,6 +244,17 @@ test('the order that goes on printing behind a rebuilt window is not asked about
   Object.assign(pc, { interrupted: INTERRUPTED, printing: '2' })
   await initializeAutoPrintSystem()
   expect(pc.answer).toHaveBeenCalledWith(['A1', '3'])
+})
+
+test('nobody is asked about an order that Windows prints by itself, nor waits for it', async () => {
+  Object.assign(pc, { interrupted: INTERRUPTED, handedOver: '2' })
+  await initializeAutoPrintSystem()
+  expect(pc.answer).toHaveBeenCalledWith(['A1', '3'])
+  openWindow()
+  Object.assign(pc, { interrupted: INTERRUPTED.slice(1, 2) })
+  await initializeAutoPrintSystem()
+  expect(pc.answer).toHaveBeenCalledOnce()
+  expect(handler().isPaused).toBe(false)
 })
 
 test('while another program holds the queue file, everything starts but the printing', async () => {

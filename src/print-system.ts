@@ -9,10 +9,12 @@ import type { PrintQueueHandler } from './main/collaborators'
 import { safeSendToRenderer } from './main/screen/safe-send'
 import { appConfig } from './main/settings/config'
 import { getDeviceUniqueId } from './main/settings/device-id'
+import { takeOverOrdersAside } from './main/upkeep/orders-aside'
 import { getLocalLogger, LOG_ACTIONS } from './modules/local-logger'
 import type { RecoveryResult } from './modules/task-store/recovery'
+import type { UnifiedQueueManager } from './modules/unified-queue-manager'
 import { checkQueueAutoStartCondition } from './queue-auto-start'
-import { boundLogDays } from './shared/log-days'
+import { boundLogDays } from './shared/log-retention'
 import { isEnding, shellState } from './shell-state'
 import { offerTaskRecovery } from './task-recovery-choice'
 
@@ -34,10 +36,10 @@ export async function initializeAutoPrintSystem(): Promise<void> {
   try {
     const deviceId = await unlessReplaced(getDeviceUniqueId())
     const recovered = await unlessReplaced(startTaskStore(deviceId))
-    const recovery = recovered && settleInterrupted(recovered)
     await unlessReplaced(startCleaner())
     connectOrderLink(deviceId)
     bindPrintQueue()
+    const recovery = recovered && settleInterrupted(recovered)
     if (recovery) void wakePrintersAfter(recovery)
     createHealthChecker(deviceId)
     await unlessReplaced(purgeMissingFiles())
@@ -57,8 +59,13 @@ async function startTaskStore(deviceId: string): Promise<RecoveryResult | null> 
     store.setIdentity(deviceId, deviceId)
     openOperationLog()
   }
-  const recovered = await store.syncOfflineTasks(isBeingPrinted)
+  const recovered = await recoverTasks(store)
   return recovered.success && !recovered.resetTasksInfo.length ? null : recovered
+}
+
+async function recoverTasks(store: UnifiedQueueManager): Promise<RecoveryResult> {
+  await takeOverOrdersAside(store)
+  return store.syncOfflineTasks(isBeingPrinted)
 }
 
 /** After a crash of the page the print loops go on, and so does the task that each of them holds. */
@@ -70,16 +77,16 @@ const isBeingPrinted = (task: { id: string }) =>
  * holds the queue file, nobody knows which tasks were interrupted.
  */
 async function settleInterrupted(recovered: RecoveryResult): Promise<boolean> {
-  const { mainWindow, unifiedQueueManager: store } = shellState
-  if (!store) return false
+  const { mainWindow, unifiedQueueManager: store, autoPrintQueueHandler: handler } = shellState
+  if (!store || !handler) return false
   while (!recovered.success) {
     console.warn('[Main] the queue cannot be recovered yet:', recovered.error)
     await new Promise((resolve) => setTimeout(resolve, HELD_FILE_PAUSE_MS).unref())
     if (isEnding() || shellState.mainWindow !== mainWindow) return false
-    recovered = await store.syncOfflineTasks(isBeingPrinted)
+    recovered = await recoverTasks(store)
   }
-  const { resetTasksInfo } = recovered
-  return !resetTasksInfo.length || offerTaskRecovery(store, resetTasksInfo)
+  const undecided = await handler.followHandedOver(recovered.resetTasksInfo)
+  return !undecided.length || offerTaskRecovery(handler, undecided)
 }
 
 function openOperationLog() {

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { flags } from './main/closing/exit-flag'
-import type { UnifiedQueueManager } from './modules/unified-queue-manager'
-import { shellState } from './shell-state'
+import type { PrintQueueHandler } from './main/collaborators'
 import { offerTaskRecovery } from './task-recovery-choice'
 
 const answer = vi.hoisted(() => vi.fn())
@@ -14,10 +13,11 @@ beforeEach(() => {
 afterEach(() => {
   vi.useRealTimers()
   vi.restoreAllMocks()
-  shellState.autoPrintQueueHandler = null
   flags.forceQuit = false
 })
 
+const standIn = (members: Partial<PrintQueueHandler>) =>
+  ({ _isTaskBeingExecuted: () => false, ...members }) as PrintQueueHandler
 const tasks = ['1', '2'].map((id) => ({ id, orderNo: id, orderSn: id }))
 
 test.each`
@@ -30,25 +30,30 @@ test.each`
   '$choice, with one of the tasks printing for $printsFor ms more',
   async ({ choice, printsFor, appliedAfter }) => {
     const start = Date.now()
-    shellState.autoPrintQueueHandler = {
-      _isTaskBeingExecuted: (id) => id === '2' && Date.now() - start < printsFor,
-    } as typeof shellState.autoPrintQueueHandler
     const changes: unknown[] = []
-    const note = (...change: unknown[]) => {
+    const endInterruption = (...change: unknown[]) => {
       changes.push([...change, Date.now() - start])
       // One change that does not reach the disk must not cost the others theirs.
-      return changes.length === 1 ? Promise.reject(new Error('disk full')) : Promise.resolve(true)
+      return changes.length === 1 ? Promise.reject(new Error('disk full')) : Promise.resolve()
     }
-    const store = { removeTask: note, updateTask: note } as unknown as UnifiedQueueManager
+    const _isTaskBeingExecuted = (id: string) => id === '2' && Date.now() - start < printsFor
 
     answer.mockResolvedValue(choice === 'delete' ? 0 : 1)
-    const applied = offerTaskRecovery(store, tasks)
+    const applied = offerTaskRecovery(standIn({ endInterruption, _isTaskBeingExecuted }), tasks)
     await vi.advanceTimersByTimeAsync(100_000)
     expect(await applied).toBe(true)
-    const change = choice === 'delete' ? [] : [{ wasProcessing: false }]
-    expect(changes).toEqual(tasks.map(({ id }) => [id, ...change, appliedAfter]))
+    expect(changes).toEqual(tasks.map(({ id }) => [id, choice !== 'delete', appliedAfter]))
   },
 )
+
+test('no order waits for another whose printer does not give its half document back', async () => {
+  const endInterruption = vi.fn(() => new Promise<void>(() => {}))
+  answer.mockResolvedValue(1)
+  const applied = offerTaskRecovery(standIn({ endInterruption }), tasks)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(await applied).toBe(true)
+  expect(endInterruption).toHaveBeenCalledTimes(2)
+})
 
 test.each`
   what                                         | choice  | forceQuit | decided
@@ -56,10 +61,9 @@ test.each`
   ${'a countdown that ran out during the end'} | ${1}    | ${true}   | ${false}
   ${'a deletion asked for during the end'}     | ${0}    | ${true}   | ${true}
 `('$what decides: $decided', async ({ choice, forceQuit, decided }) => {
-  const change = vi.fn(async () => {})
-  const store = { removeTask: change, updateTask: change } as unknown as UnifiedQueueManager
+  const endInterruption = vi.fn(async () => {})
   answer.mockResolvedValue(choice)
   flags.forceQuit = forceQuit
-  expect(await offerTaskRecovery(store, tasks)).toBe(decided)
-  expect(change).toHaveBeenCalledTimes(decided ? 2 : 0)
+  expect(await offerTaskRecovery(standIn({ endInterruption }), tasks)).toBe(decided)
+  expect(endInterruption).toHaveBeenCalledTimes(decided ? 2 : 0)
 })

@@ -84,6 +84,8 @@ export class TerminalSocketClient {
     ensureQueueLoaded: () => this.loadQueueFromFile(),
     getStartupState: () => this.isAppStartingUp,
     confirmReceipt: (order) => this.confirmReceipt(order),
+    stopIntakes: (notice) => this.stopIntakes(notice),
+    isWanted: (order) => this.isOrderWanted(order),
   })
 
   /** orders on their way into the queue */
@@ -101,6 +103,7 @@ export class TerminalSocketClient {
     this.reconnectInterval = options.reconnectInterval || 5000
     this.logDisconnectAfterAttempts = options.logDisconnectAfterAttempts || 5
     if (this.mainWindow) this.queueManager?.setMainWindow(this.mainWindow)
+    if (this.queueManager) this.queueManager.onGivenUp = (task) => this.noteGivenUp(task)
     void this.preloadDownloadDir()
   }
 

@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { followDesktopLog } from '../sim/desktop/log-follower'
 import { createPc } from '../sim/pc'
+import { changePrinter, paperOf } from '../sim/printers'
+import { startShop } from '../sim/shop'
 import { picture } from './pictures'
 import { startTerminal } from './program'
 import { hasData, readData, writeData } from './state'
@@ -77,6 +79,23 @@ test('the watchdog starts a killed program again', async () => {
   })
   process.kill(Number(pid), 'SIGKILL')
   await painted
+})
+
+test('what Windows has whole when the program is killed comes out once, and nobody is asked', async () => {
+  const { cloud, pc, terminal, stop } = await startShop({ env: { SIM_COMMANDS: 'processes' } })
+  onTestFinished(stop)
+  const printer = 'Front Desk Laser'
+  changePrinter(pc, printer, { pageMs: 1000 })
+  await cloud.awaitFrame('register_electron_client')
+  await terminal.printed('[Watchdog] started')
+  cloud.pushOrder(cloud.linked[0] ?? '', { printer, pages: 2 })
+  await expect
+    .poll(() => readData(pc, 'print-queue.json').queue[0]?.handedOver?.[0]?.isWhole)
+    .toBe(true)
+  process.kill(Number((await terminal.event('start')).pid), 'SIGKILL')
+  await expect.poll(() => readData(pc, 'print-records.json').success).toHaveLength(1)
+  expect(await paperOf(pc, printer)).toHaveLength(1)
+  expect(terminal.events.filter(({ partition }) => partition === 'recovery-dialog')).toEqual([])
 })
 
 test('a crashed page is rebuilt five times, the sixth ends the program', async () => {

@@ -138,3 +138,19 @@ test.concurrent('an impatient newcomer with a slow cloud ends with one of each',
   expect(cloud.notes).toEqual([])
   await stop()
 })
+
+test.concurrent('one press opens one store, also when the cloud’s answer is lost', async () => {
+  const { cloud, page, stop } = await newTerminal(({ store }) => {
+    store.opening_rules.agent = ''
+  })
+  const path = '/auth/tenant/open-store'
+  await verifyPhone(page, cloud, NEWCOMER, press)
+  await press(page, '立即注册并开店')
+  await page.getByLabel('请输入商家名称').fill('梧桐图文')
+  await page.getByPlaceholder('请输入门店名称').fill('梧桐路店')
+  cloud.answer(path, { transfer: 'lost' })
+  await press(page, '立即开店')
+  await page.getByText('网络错误，请检查网络连接').waitFor()
+  expect(cloud.requests.filter((request) => request.path === path)).toHaveLength(1)
+  await stop()
+})

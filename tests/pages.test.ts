@@ -71,7 +71,12 @@ test('the manual shows the release platform and may only open links', async () =
     location.href = '/leaves'
   })
   await terminal.event('navigation-refused', { url: 'http://localhost:1/outside' })
-  await manual.evaluate(() => window.appBridge?.openExternalUrl('https://elsewhere.example/'))
+  const refusals = await manual.evaluate(async () => {
+    const open = () => window.appBridge?.openExternalUrl('https://elsewhere.example/')
+    const opened = await Promise.allSettled(Array.from({ length: 50 }, open))
+    return opened.filter(({ status }) => status === 'rejected').length
+  })
+  expect(refusals).toBeGreaterThan(40)
   await terminal.event('address-opened', { url: 'https://elsewhere.example/' })
   await manual.getByText('printers').click()
   await manual.waitForURL(`${releasePlatform}/site/printers`)
@@ -87,4 +92,7 @@ test('a maximised window comes back as large after a crash of its page', async (
   await terminal.crash(page)
   await terminal.event('window-maximize', { window: 2 })
   await picture(await terminal.page(NAME), 'maximised after a crash')
+  await terminal.power('resume') // noted behind all that the window has done
+  const deeds = terminal.events.filter(({ window }) => window === 2).map(({ event }) => event)
+  expect(deeds).not.toContain('window-minimize')
 })

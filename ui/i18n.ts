@@ -2,9 +2,9 @@ import type { Language as KitTexts } from 'element-plus/es/locale/index.mjs'
 import en from 'element-plus/es/locale/lang/en.mjs'
 import { shallowRef } from 'vue'
 import { createI18n } from 'vue-i18n'
-import deployment from '../deployment.json'
 import type { Catalogue, MessageKey } from '../src/i18n/catalogue-keys'
 import { withDeploymentValues } from '../src/i18n/deployment-values'
+import { deploymentTexts, readDeploymentTexts } from './deployment-texts'
 
 export const DEFAULT_LANGUAGE = 'zh-CN'
 
@@ -37,7 +37,7 @@ const catalogues: Record<string, Loads> = {
   'ja-JP': () =>
     Promise.all([
       import('../src/i18n/locales/ja-JP.json'),
-      import('element-plus/es/locale/lang/ja.mjs'),
+      import('./kit/japanese'),
       import('dayjs/locale/ja'),
     ]),
   'ko-KR': () =>
@@ -72,8 +72,8 @@ export const isLocaleLoaded = (code: string) => kitTexts.has(code)
 export async function ensureLocale(code: string) {
   if (isLocaleLoaded(code)) return
   if (!isLanguage(code)) throw new Error(`there is no catalogue for ${code}`)
-  const [texts, kit] = await (catalogues[code] as Loads)()
-  const catalogue = withDeploymentValues(texts.default as Catalogue, deployment.texts)
+  const [[texts, kit]] = await Promise.all([(catalogues[code] as Loads)(), readDeploymentTexts()])
+  const catalogue = withDeploymentValues(texts.default as Catalogue, deploymentTexts())
   i18n.global.setLocaleMessage(code, prepared(catalogue) as never)
   kitTexts.set(code, kit.default)
 }

@@ -183,3 +183,17 @@ test('an edit of the shop file counts at once; a broken one is kept and complain
   await expect(startCloud({ store })).rejects.toThrow('mend or delete it')
   fs.rmSync(folder, { recursive: true })
 })
+
+test('a terminal that a person releases stays released when the cloud comes up again', async () => {
+  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'cloud-'))
+  const store = path.join(folder, 'shop.json')
+  const config = async () =>
+    (await post(cloud, '/print/file-config/get-config', { device_unique_id: device })).json()
+  await start({ store })
+  expect(await config()).toMatchObject({ data: { store_id: 2001 } })
+  await fetch(`${cloud.url}/_control/release-terminal`, { method: 'POST' })
+  await cloud.stop()
+  await start({ store })
+  expect(await config()).toMatchObject({ success: false })
+  fs.rmSync(folder, { recursive: true })
+})

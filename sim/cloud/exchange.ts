@@ -65,7 +65,10 @@ export function exchange(around: Surroundings) {
       const body = await readBody(request).catch((error: Error) => error)
       const entry = requestEntry(request, body instanceof Error ? {} : body)
       const operated = await around.operate(entry)
-      if (operated) return deliver(response, operated)
+      if (operated) {
+        around.changed()
+        return deliver(response, operated)
+      }
       const { given, fault } = await respond(entry, () =>
         body instanceof Error ? refused(body.message, { status: 400 }) : work(entry),
       )

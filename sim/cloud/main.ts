@@ -12,7 +12,11 @@ async function main() {
   const port = Number(values.port ?? 4100)
   const log = values.log ?? '.sim/cloud.jsonl'
   const cloud = await startCloud({ port, log, store: values.store, repeatOrdersEvery: 60_000 })
-  console.log(`Simulated cloud: ${cloud.url} (log: ${log})`)
+  const [account] = cloud.store.accounts
+  console.log(`Simulated cloud: ${cloud.url} (log: ${log})
+Log in as ${account?.username}, password ${account?.password}.`)
+  if (values.store)
+    console.log(`It keeps the shop in ${values.store}: to begin anew, end it and delete that file.`)
 
   const stop = () => void cloud.stop().then(() => process.exit())
   process.once('SIGINT', stop).once('SIGTERM', stop).once('disconnect', stop)

@@ -91,6 +91,7 @@ export class BrowserPipe {
   #handle(message: Message & BrowserEvent) {
     if (message.method === 'Target.detachedFromTarget') {
       const { sessionId } = message.params
+      this.#listeners.delete(sessionId)
       this.#giveUp((waiting) => waiting.sessionId === sessionId, 'the page has closed')
     }
     if (!message.id) {

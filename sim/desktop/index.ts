@@ -16,6 +16,7 @@ import { Menu as SimMenu } from './menu'
 import { nativeImage as simNativeImage } from './native-image'
 import { Notification as SimNotification } from './notification'
 import { powerMonitor as simPowerMonitor, powerSaveBlocker as simPowerSaveBlocker } from './power'
+import { findShopHosts } from './program-requests'
 import { serveScreen } from './remote-screen'
 import { safeStorage as simSafeStorage } from './safe-storage'
 import { session as simSession } from './session'
@@ -54,6 +55,7 @@ function staysInMemory(error: Error) {
 // A program, other than a test of one module, begins with what takes longest.
 if (process.env.SIM_PROGRAM === String(process.pid)) {
   note('start', { pid: process.pid, args: process.argv.slice(2) })
+  findShopHosts()
   if (!instanceOwner()) void browser()
   if (starterPipe) followStarter(starterPipe)
   process.on('uncaughtException', staysInMemory)

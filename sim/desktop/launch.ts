@@ -12,8 +12,8 @@ export interface LaunchOptions {
   clock?: boolean
   /** other code than the application's for the main process */
   entry?: string
-  /** where the program's output goes */
-  output?: 'inherit' | 'pipe'
+  /** where the program's output goes; a number is that of an open file */
+  output?: 'inherit' | 'pipe' | number
 }
 
 const STARTER_PIPE = 3

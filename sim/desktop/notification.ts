@@ -5,7 +5,11 @@ import { NativeImage } from './native-image'
 import { type Offers, PlatformObject } from './stand-in'
 import { asText, SystemPage } from './system-page'
 
-/** A desktop notification. It stays until somebody clicks or closes it, as in the system's list. */
+/** The system's list is not endless either, and each of these is a page of the browser. */
+const MOST_SHOWN = 5
+const listed = new Set<Notification>()
+
+/** A desktop notification. It stays until somebody clicks or closes it, or newer ones push it out of the list. */
 export class Notification extends PlatformObject implements Offers<Electron.Notification> {
   static isSupported = () => !fault('notificationsUnsupported')
 
@@ -32,7 +36,7 @@ export class Notification extends PlatformObject implements Offers<Electron.Noti
     }
     const { title, body, silent } = this
     const { icon } = this.options
-    this.#page?.close()
+    this.#leave()
     this.#page = new SystemPage({
       title: `notification: ${title}`,
       place: { left: 1220, top: 20 },
@@ -42,8 +46,10 @@ export class Notification extends PlatformObject implements Offers<Electron.Noti
         this.emit('click', {})
         this.close()
       },
-      onClosed: () => this.emit('close', {}),
+      onClosed: () => this.#closed(),
     })
+    listed.add(this)
+    for (const oldest of [...listed].slice(0, -MOST_SHOWN)) oldest.#leave()
     const shown = { title, body, silent, icon: icon instanceof NativeImage ? icon.file : icon }
     void this.#page.ready
       .then(() => {
@@ -55,8 +61,18 @@ export class Notification extends PlatformObject implements Offers<Electron.Noti
 
   close() {
     if (!this.#page) return
-    this.#page.close()
-    this.#page = undefined
+    this.#leave()
     this.emit('close', {})
+  }
+
+  #closed() {
+    this.#leave()
+    this.emit('close', {})
+  }
+
+  #leave() {
+    this.#page?.close()
+    this.#page = undefined
+    listed.delete(this)
   }
 }

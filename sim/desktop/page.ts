@@ -78,6 +78,7 @@ async function createOnScreen(pipe: BrowserPipe, bounds: PageOptions) {
     arrivals.set(address, resolve)
     openAppWindow(address)
   })
+  arrivals.delete(address)
   await setBounds(pipe, targetId, bounds)
   return targetId
 }

@@ -18,6 +18,7 @@ const killHere = (pid) => running.get(pid)?.kill('SIGKILL') ?? false
  * @param {{ file: string, args: string[], envPairs?: string[], stdio?: any }} options
  */
 function answerChild(child, script, { file, args, envPairs = [], stdio = 'pipe' }) {
+  letGoOfProcess(child)
   const isPipe = (at) => (Array.isArray(stdio) ? (stdio[at] ?? 'pipe') : stdio) === 'pipe'
   const streams = [0, 1, 2].map((at) => (isPipe(at) ? new PassThrough() : null))
   const [stdin, stdout, stderr] = streams
@@ -74,6 +75,17 @@ function answerChild(child, script, { file, args, envPairs = [], stdio = 'pipe' 
   run(args.slice(1), { environment, killed: killed.signal })
     .then(deliver)
     .catch(() => end(1, null))
+}
+
+/**
+ * The native half of a child is freed after its process has ended, and one without a process would keep the
+ * child for ever. A start that fails at once is as good as an end.
+ */
+function letGoOfProcess(child) {
+  const nowhere = { type: 'fd', fd: -1 }
+  child._handle.spawn({ file: '-', args: [], envPairs: [], stdio: [nowhere] })
+  child._handle.close()
+  child._handle = null
 }
 
 module.exports = { answerChild, killHere }

@@ -3,6 +3,8 @@ import type { Catalogue, MessageKey } from './catalogue-keys'
 /** What the texts say about the operator of the service. An absent value leaves the sample. */
 export interface DeploymentValues {
   initialPassword?: string
+  /** when the user agreement was last changed, as 2024-01-31 */
+  agreementDate?: string
   company?: string
   address?: string
   phone?: string
@@ -19,10 +21,26 @@ interface Place {
   /** What stands for the value in the catalogue files. */
   sample: string
   keys: MessageKey[]
+  /** how the texts write the value; as it stands without it */
+  write?: (value: string) => string
 }
 
-function placesOf({ privacy, support }: Catalogue): Place[] {
+/** The ways of writing a date in our languages: Japanese and both kinds of Chinese share one. */
+const DATES = ['zh-CN', 'ko-KR', 'en-US'].map((language) => {
+  const form = new Intl.DateTimeFormat(language, { dateStyle: 'long', timeZone: 'UTC' })
+  return (date: string) => (Number.isNaN(Date.parse(date)) ? date : form.format(new Date(date)))
+})
+const SAMPLE_DATE = '2024-01-01'
+
+function placesOf({ privacy, agreement, support }: Catalogue): Place[] {
+  const write = DATES.find((inWords) => agreement.s10p3.includes(inWords(SAMPLE_DATE)))
   return [
+    {
+      value: 'agreementDate',
+      sample: write?.(SAMPLE_DATE) ?? SAMPLE_DATE,
+      keys: ['agreement.s10p3'],
+      write,
+    },
     {
       value: 'initialPassword',
       sample: '352614',
@@ -90,10 +108,10 @@ function placesOf({ privacy, support }: Catalogue): Place[] {
 /** The catalogue with the deployment's values in place of the samples that the files hold. */
 export function withDeploymentValues(samples: Catalogue, values: DeploymentValues): Catalogue {
   const catalogue = structuredClone(samples)
-  for (const { value, sample, keys } of placesOf(samples)) {
+  for (const { value, sample, keys, write } of placesOf(samples)) {
     const given = values[value]
     if (!given) continue
-    const text = asLiteral(given)
+    const text = asLiteral(write?.(given) ?? given)
     for (const key of keys) {
       const [group, name] = key.split('.') as [keyof Catalogue, string]
       const texts = catalogue[group] as Record<string, string>

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
 import type { UpdateChecker } from '../modules/updater'
 import type { OrderItem, PrintTask } from '../shared/records/print-task'
-import type { QueueBoard, QueueData } from '../shared/records/queue-data'
+import type { QueueBoard, QueueData, ResetTaskInfo } from '../shared/records/queue-data'
 import type {
   PauseReply,
   PrinterOfflineState,
@@ -30,6 +30,10 @@ export interface PrintQueueHandler {
   enableFailedRetry?(hours: number): void
   pauseFailedRetry?(): void
   purgeMissingFileTasks?(): Promise<{ purged: number; kept: number; reportFailed: number }>
+  /** after a stop: sees to orders that Windows prints by itself, and gives those to decide about */
+  followHandedOver(interrupted: ResetTaskInfo[]): Promise<ResetTaskInfo[]>
+  /** carries out what was decided about one of them */
+  endInterruption(taskId: string, isWanted: boolean): Promise<void>
   start(): QueueReply
   /** wakes the printers of waiting tasks; never fails */
   startAllPrinterQueues(): Promise<void>
@@ -45,6 +49,8 @@ export interface PrintQueueHandler {
   moveTaskToTop(taskId: string): Promise<QueueReply>
   deleteQueueTask?(taskId: string, taskType: string): Promise<QueueReply>
   clearRecords?(type: string): Promise<QueueReply>
+  /** the cloud may be back: it hears at once what it has missed */
+  _tellDueReports?(): void
   updateOrderItemStatusViaApi(
     item: OrderItem,
     task: PrintTask,
@@ -60,6 +66,8 @@ export interface PrintQueueHandler {
 
 export interface PrinterHealthChecker {
   start(): Promise<void>
+  /** has a patrol begin that could not start; never fails */
+  startAnew(): Promise<void>
   stop(): void
   onTerminalReconnect(): void
   getAllOfflineState(): Record<string, PrinterOfflineState>
@@ -82,23 +90,4 @@ export interface TerminalSocketClient {
 export interface PrinterStatusEvent {
   name?: string
   state?: 'normal' | 'offline' | 'error' | 'unknown'
-}
-
-/** How the shell creates the instances whose modules may fail to load. */
-export interface BusinessClasses {
-  AutoPrintQueueHandlerV2: new (mainWindow: BrowserWindow) => PrintQueueHandler
-  PrinterHealthChecker: new (options: {
-    wsClient: TerminalSocketClient | null
-    queueHandler: PrintQueueHandler | null
-    mainWindow: BrowserWindow | null
-    deviceUniqueId: string
-  }) => PrinterHealthChecker
-  TerminalSocketClient: new (options: {
-    mainWindow: BrowserWindow
-    enableAutoReconnect: boolean
-  }) => TerminalSocketClient
-  UpdateChecker: new (options: {
-    mainWindow: BrowserWindow
-    currentVersion: string
-  }) => UpdateChecker
 }

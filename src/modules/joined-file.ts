@@ -34,6 +34,11 @@ export class JoinedFile extends CoalescedFile {
     } else this.accept(reading, path)
   }
 
+  /** Another program has held the file since the start. */
+  get isUnread() {
+    return this.heldSince !== undefined
+  }
+
   protected override async write(path: string) {
     if (this.heldSince !== undefined) this.readLate(path, this.heldSince)
     await super.write(path)

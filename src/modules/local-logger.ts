@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
-import { boundLogDays } from '../shared/log-days'
+import { boundLogDays } from '../shared/log-retention'
 import type { LogQuery, LogQueryResult } from '../shared/records/operation-log'
 import { LineWriter } from './line-writer'
 import { cleanBySize, deleteExpiredDays, folderSize } from './log-cleanup'

@@ -11,11 +11,13 @@ import type { PrintTask } from '../shared/records/print-task'
 import type { QueueData, RecordsData } from '../shared/records/queue-data'
 import type { TerminalSocketClient } from '../terminal-socket-client'
 import { AsyncMutex } from './async-mutex'
+import type { Telling } from './print-queue/api-notify'
 import { groups, type HandlerMethods } from './print-queue/groups'
 import { HeldTasks } from './print-queue/held-tasks'
 import type { AbnormalPrinterMonitor } from './print-queue/printer-gate/abnormal-printer-monitor'
 import { CircuitBreaker } from './print-queue/printer-gate/circuit-breaker'
 import type { WriteRequest } from './print-queue/queue-file-io'
+import { ReportCourier } from './print-queue/report-courier'
 import type { GateCheckResult, GateDecision, PrinterJobList } from './print-queue/types'
 import type { PrinterHealthChecker } from './printer-health-checker'
 import { RECORD_CAPS } from './task-store/record-limits'
@@ -72,6 +74,11 @@ export class AutoPrintQueueHandlerV2 {
   failedRetryEnabled = false
   /** by task id: how often it came back without the operator, since the program started */
   readonly _autoRetryCounts = new Map<string, number>()
+
+  /** tells the cloud how the order items fare */
+  readonly _reportCourier = new ReportCourier(this)
+  /** by item: what the cloud is being told of it */
+  readonly _latestReports = new Map<string, Telling>()
 
   _printersNativeModule: PrinterJobList | undefined
 

@@ -102,8 +102,12 @@ async function flushRename(file: string, disk: Disk) {
   }
 }
 
-async function whileHeld(step: () => Promise<void>) {
-  for (const pause of PAUSES) {
+/** Takes the step again after each of the pauses, as long as others hold what it needs. */
+export async function whileHeld<Result>(
+  step: () => Promise<Result>,
+  pauses = PAUSES,
+): Promise<Result> {
+  for (const pause of pauses) {
     try {
       return await step()
     } catch (error) {
@@ -111,7 +115,7 @@ async function whileHeld(step: () => Promise<void>) {
     }
     await new Promise((resolve) => setTimeout(resolve, pause))
   }
-  await step()
+  return step()
 }
 
 /**
@@ -151,7 +155,7 @@ function flushRenameSync(file: string, disk: Disk) {
   }
 }
 
-/** Takes the step again after each of the pauses, as long as others hold what it needs. */
+/** The same at once: nothing else happens meanwhile. */
 export function whileHeldSync<Result>(pauses: number[], step: () => Result): Result {
   for (const pause of pauses) {
     try {

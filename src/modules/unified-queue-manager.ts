@@ -3,6 +3,7 @@ import path from 'node:path'
 import { app, type BrowserWindow } from 'electron'
 import type { PrintTask } from '../shared/records/print-task'
 import {
+  type ArchiveEntry,
   type QueueData,
   RECORD_TYPES,
   type RecordsData,
@@ -18,6 +19,7 @@ import { Recovery, type RecoveryResult } from './task-store/recovery'
 import { RemovedTaskIndex } from './task-store/removed-task-index'
 import { addOrMerge, reportAbandoned } from './task-store/task-editing'
 import { replaceAll } from './task-store/task-lists'
+import { isShown, remainderOf } from './task-store/untold'
 
 export { PRINT_RETENTION_MS } from './task-store/record-limits'
 
@@ -104,19 +106,26 @@ export class UnifiedQueueManager {
     return this.queue.find((task) => task.id === taskId)
   }
 
-  getRecords(): RecordsData {
+  /** Without what was deleted here and only waits for the cloud to hear of it, unless that is meant, too. */
+  getRecords(isMeant: (entry: ArchiveEntry) => boolean = isShown): RecordsData {
     const { success, partial, failed, lastUpdated } = this.orders.memory.records
-    return { success: [...success], partial: [...partial], failed: [...failed], lastUpdated }
+    return {
+      success: success.filter(isMeant),
+      partial: partial.filter(isMeant),
+      failed: failed.filter(isMeant),
+      lastUpdated,
+    }
   }
 
   getStats() {
-    return countAll(this.queue, this.orders.memory.records)
+    return countAll(this.queue, this.getRecords())
   }
 
   getFullStatus() {
     return listAll(this.queue, this.getRecords())
   }
 
+  /** Nobody calls it yet. */
   getTasksToRecover(): PrintTask[] {
     return this.queue.filter(
       ({ status, wasProcessing }) =>
@@ -218,6 +227,7 @@ export class UnifiedQueueManager {
     return { success: true }
   }
 
+  /** Nobody calls it yet. */
   markTaskRecovered(taskId: string): boolean {
     const task = this.getTask(taskId)
     delete task?.wasProcessing
@@ -227,15 +237,20 @@ export class UnifiedQueueManager {
   /** Tells whether there was such an entry. */
   async removeFromRecords(taskId: string, recordType: RecordType): Promise<boolean> {
     if (!RECORD_TYPES.includes(recordType)) return false
-    const index = this.orders.memory.records[recordType].findIndex((entry) => entry.id === taskId)
-    if (index < 0) return false
-    await this.changeRecords((records) => records[recordType].splice(index, 1))
+    const isMeant = (entry: ArchiveEntry) => entry.id === taskId && isShown(entry)
+    const entry = this.orders.memory.records[recordType].find(isMeant)
+    if (!entry) return false
+    await this.changeRecords(({ [recordType]: list }) =>
+      list.splice(list.indexOf(entry), 1, ...remainderOf(entry)),
+    )
     return true
   }
 
   async clearRecords(type: RecordType | 'all' = 'all'): Promise<{ success: true }> {
     await this.changeRecords((records) => {
-      for (const list of RECORD_TYPES) if (type === list || type === 'all') records[list] = []
+      for (const list of RECORD_TYPES) {
+        if (type === list || type === 'all') records[list] = records[list].flatMap(remainderOf)
+      }
     })
     getLocalLogger().info(LOG_ACTIONS.RECORDS_CLEARED, { type, detail: '用户清空历史记录' })
     return { success: true }
@@ -328,6 +343,7 @@ export class UnifiedQueueManager {
     this.page.request('queue')
   }
 
+  /** Nobody calls it yet. */
   notifyRecordsUpdate(): void {
     this.page.request('records')
   }

@@ -45,7 +45,7 @@ const withUnsubscribe = [
 test('each request goes out once on the channel of its name and gives the reply', async () => {
   const { members, call, invoke } = openBridge()
   const requests = members.filter((name) => !/^on[A-Z]|ClosePassword$/.test(name))
-  expect([members.length, requests.length]).toEqual([93, 69])
+  expect([members.length, requests.length]).toEqual([95, 71])
   for (const name of requests) {
     invoke.mockClear()
     expect(await call(name, {})).toBe('reply')

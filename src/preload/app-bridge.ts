@@ -123,6 +123,9 @@ export function createAppBridge(link: MainProcessLink) {
     saveUninstallConfig: pass('save-uninstall-config'),
     reloadFileCleanupConfig: pass('reload-file-cleanup-config'),
 
+    createInCloud: pass('create-in-cloud'),
+    getDeploymentTexts: ask('get-deployment-texts'),
+
     openAnnouncementsWindow: ask('open-announcements-window'),
     checkForUpdate: ask('check-for-update'),
     confirmUpdateDownload: ask('confirm-update-download'),

@@ -117,6 +117,7 @@ export class ApiClient {
     return this.post(endpoint, { _method: 'DELETE' })
   }
 
+  /** Nobody calls it yet. */
   upload(endpoint: string, formData: FormData): Promise<unknown> {
     // Without a type of ours the transport names the multipart type with its boundary.
     const { Accept } = this.config.HEADERS
@@ -137,6 +138,7 @@ export class ApiClient {
     else this.ownToken = token || ''
   }
 
+  /** Nobody calls it yet. */
   isAuthenticated(): boolean {
     return this.getToken() !== undefined
   }

@@ -1,3 +1,5 @@
+import { answerText } from './answer-text'
+
 /** A reply that came whole, whatever it says. */
 export interface CloudReply {
   status: number
@@ -33,7 +35,7 @@ export async function exchange(address: string, request: CloudRequest): Promise<
       signal: AbortSignal.any(signals),
     })
     status = response.status
-    const text = await response.text()
+    const text = await answerText(response.body)
     const isJson = response.headers.get('Content-Type')?.includes('application/json') ?? false
     return { success: true, reply: { status, statusText: response.statusText, isJson, text } }
   } catch (error) {

@@ -33,11 +33,20 @@ let deployment: Deployment | undefined
 
 /** The deployment of this run, from `deployment.json`; read once. A wrong guess would be another cloud. */
 export function getDeployment(): Deployment {
-  if (!deployment) {
-    const found = readPackagedJson(FILE, { mustBeSound: true }) as unknown as Deployment | undefined
-    if (!found?.environments)
-      throw new Error(`${FILE} is missing or damaged: reinstall the program`)
-    deployment = found
-  }
+  deployment ??= read()
   return deployment
+}
+
+let pageDeployment: Deployment | undefined
+
+/** What the page was built with: its addresses follow no copy beside the installation. */
+export function getPageDeployment(): Deployment {
+  pageDeployment ??= read({ asBuilt: true })
+  return pageDeployment
+}
+
+function read(options: { asBuilt?: boolean } = {}): Deployment {
+  const found = readPackagedJson(FILE, { mustBeSound: true, ...options })
+  if (!found?.environments) throw new Error(`${FILE} is missing or damaged: reinstall the program`)
+  return found as unknown as Deployment
 }

@@ -13,10 +13,14 @@ type Members = Record<string, unknown>
  * A small settings file that ships with the application. A copy beside the installation wins value by
  * value, so a deployment can be changed without a new build. Undefined when there is no sound copy. It
  * fails when a copy is held to the end, or damaged and `mustBeSound`: what that copy says is unknown.
+ * `asBuilt` leaves out the copy beside the installation.
  */
-export function readPackagedJson(name: string, { mustBeSound = false } = {}): Members | undefined {
+export function readPackagedJson(
+  name: string,
+  { mustBeSound = false, asBuilt = false } = {},
+): Members | undefined {
   const { resourcesPath } = process as { resourcesPath?: string }
-  const folders = resourcesPath ? [APPLICATION_ROOT, resourcesPath] : [APPLICATION_ROOT]
+  const folders = resourcesPath && !asBuilt ? [APPLICATION_ROOT, resourcesPath] : [APPLICATION_ROOT]
   const copies = folders.flatMap((folder) => {
     const file = path.join(folder, name)
     const reading = readPatiently(file)

@@ -4,7 +4,10 @@ import { pagesOf, readPageRanges } from './pdf-composer/page-range'
 import { PrintDocument } from './pdf-composer/print-document'
 import { PAPER_SIZES, paperSize, SHRINK_LAYOUTS, shrinkLayout } from './pdf-composer/sheets'
 
-/** Makes the document that is printed out of the one that was ordered. */
+/**
+ * Each step from the document that was ordered to the one that is printed, from bytes to bytes. Nobody calls
+ * it yet: the PDF worker takes all steps in one go (`arrangePages`).
+ */
 export class PdfComposer {
   readonly paperSizes = PAPER_SIZES
   readonly shrinkLayouts = SHRINK_LAYOUTS

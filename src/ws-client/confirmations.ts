@@ -1,3 +1,4 @@
+import { ownTurn } from '../modules/order/own-turn'
 import type { CloudId } from '../shared/records/cloud'
 import type { OrderData } from '../shared/records/order-data'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
@@ -10,6 +11,9 @@ interface ItemState {
   retry_count?: number
 }
 
+/** An order can have thousands of items, and the program has others to serve. */
+const ITEMS_AT_A_TIME = 100
+
 /** The order server sends an order again until each of its items is confirmed. */
 export const confirmations = {
   sendOrderReceivedConfirmation(this: Client, orderId: CloudId, orderData: OrderData): void {
@@ -18,7 +22,7 @@ export const confirmations = {
       return
     }
     const ids = itemIdsOf(orderData)
-    for (const id of ids) this.sendUpdateOrderItemStatus(id, orderId, 'received')
+    void confirm(this, orderId, orderData, ids)
     if (!ids.length) {
       console.error(`[订单接收确认] 订单 ${orderId} 没有找到订单项ID，无法发送接收确认！`)
     }
@@ -60,4 +64,23 @@ export const confirmations = {
       this.sendOrderReceivedConfirmation(orderId, orderData)
     }
   },
+}
+
+/** by link: the orders whose receipts are going out; the server may send such an order again meanwhile */
+const underWay = new WeakMap<object, Set<string>>()
+
+/** All items over the same link, or the whole order waits for the next one. */
+async function confirm(client: Client, orderId: CloudId, order: OrderData, ids: CloudId[]) {
+  const ws = client.ws as object
+  const orders = underWay.get(ws) ?? new Set()
+  const name = [orderId, order.group_id].join()
+  if (orders.has(name)) return
+  underWay.set(ws, orders.add(name))
+  for (const [index, id] of ids.entries()) {
+    if (index && index % ITEMS_AT_A_TIME === 0) await ownTurn()
+    if (!isLinkOpen(client) || client.ws !== ws)
+      return client.addPendingConfirmation(orderId, order)
+    client.sendUpdateOrderItemStatus(id, orderId, 'received')
+  }
+  orders.delete(name)
 }

@@ -4,6 +4,7 @@ import {
   cleanupOrphanDownloadTempFiles,
   getOrCreateDefaultDownloadDir,
 } from '../modules/auto-print/download-dir'
+import { getOrderAbandon } from '../modules/order/order-abandon'
 import { SHARED_API_CONFIG } from '../shared/api-client'
 import { randomLetters } from '../shared/random-letters'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
@@ -11,6 +12,7 @@ import { followLink } from './link-events'
 import { identityOf, isLinkOpen, sendFrame } from './send-frame'
 
 const LONGEST_PAUSE_MS = 60_000
+const HELD_FILE_PAUSE_MS = 500
 const HANDSHAKE_LIMIT_MS = 60_000
 
 const SOCKET_OPTIONS = {
@@ -23,6 +25,11 @@ const SOCKET_OPTIONS = {
 /** The socket itself: opened, kept open for months, closed for good. */
 export const connection = {
   connect(this: Client): void {
+    if (isMemoryMissing(this)) {
+      tryLater(this, HELD_FILE_PAUSE_MS)
+      return
+    }
+    this.offlineMessages.carryOutNotices()
     this.offlineMessages.finishKnown()
     this.serverUrl = this.getServerUrl()
     dropSocket(this)
@@ -55,10 +62,7 @@ export const connection = {
     const pause = Math.min(this.reconnectInterval * 1.5 ** this.reconnectAttempts, LONGEST_PAUSE_MS)
     const jitter = 1 + 0.2 * (Math.random() - 0.5)
     this.reconnectAttempts++
-    this._reconnectTimerId = setTimeout(() => {
-      this._reconnectTimerId = null
-      this.connect()
-    }, pause * jitter).unref()
+    tryLater(this, pause * jitter)
   },
 
   disconnect(this: Client): void {
@@ -112,6 +116,20 @@ export const connection = {
       console.warn('[WebSocket] the download folder is not prepared:', error)
     }
   },
+}
+
+function tryLater(client: Client, pause: number) {
+  client._reconnectTimerId ??= setTimeout(() => {
+    client._reconnectTimerId = null
+    client.connect()
+  }, pause).unref()
+}
+
+/** Who does not know what was said before takes a copy for news, and a deleted order for a new one. */
+function isMemoryMissing({ offlineMessages }: Client) {
+  const held = [offlineMessages, getOrderAbandon()].filter(({ isUnread }) => isUnread)
+  for (const memory of held) void memory.read()
+  return held.length > 0
 }
 
 /** The socket's own limit ends silence only: a server that sends a byte a minute would hold it for ever. */

@@ -1,10 +1,13 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { getOrCreateDefaultDownloadDir } from '../modules/auto-print/download-dir'
+import { noteMade } from '../modules/auto-print/made-in-this-run'
 import type { CloudId } from '../shared/records/cloud'
 import type { OrderData, OrderFileInfo } from '../shared/records/order-data'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
 import { fetchFile } from './file-transfer'
+
+const MOST_LISTED = 100
 
 /** Fetches the files of an order; under its final name a file is always whole. */
 export const fileDownload = {
@@ -29,7 +32,9 @@ export const fileDownload = {
     const address = file?.file_path || file?.path || file?.url
     const name = file?.file_name || file?.name || file?.fileName
     if (!address || !name) return
-    await fs.promises.mkdir(path.dirname(targetPath), { recursive: true })
+    const folder = path.dirname(targetPath)
+    await fs.promises.mkdir(folder, { recursive: true })
+    noteMade(folder)
     // Nothing waits between these looks and the entry in the table, so no file is fetched twice at once.
     const running = this._fileDownloadInFlight.get(targetPath)
     if (running) {
@@ -38,12 +43,12 @@ export const fileDownload = {
     }
     if (isPresent(targetPath)) {
       console.log(`[WebSocket] ${targetPath} is there already`)
-      keepForAnotherDay(path.dirname(targetPath))
+      keepForAnotherDay(folder)
     } else await startDownload(this, address, targetPath)
     this.safeSendToRenderer('file-downloaded-for-print', {
       filePath: targetPath,
       orderId: order?.id || order?.order_id,
-      orderData: order,
+      orderData: inBrief(order),
       fileInfo: file,
       timestamp: Date.now(),
     })
@@ -59,6 +64,13 @@ function startDownload(client: Client, address: string, targetPath: string) {
   const download = client.downloadFile(address, targetPath).finally(() => table.delete(targetPath))
   table.set(targetPath, download)
   return download
+}
+
+/** An order goes along with each of its files: with thousands of them it would take minutes to send. */
+function inBrief(order: OrderData): OrderData {
+  const { items, order_items, files, ...rest } = order ?? {}
+  const lists = [items, order_items, files]
+  return lists.some((list) => Array.isArray(list) && list.length > MOST_LISTED) ? rest : order
 }
 
 const isPresent = (file: string) => (fs.statSync(file, { throwIfNoEntry: false })?.size ?? 0) > 0

@@ -1,4 +1,7 @@
+import { once } from 'node:events'
 import fs from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -78,6 +81,28 @@ test.each<[string, Fault, number]>([
   await vi.advanceTimersByTimeAsync(60_000)
   await outcome
   expect(fs.readdirSync(folder)).toEqual([])
+})
+
+test('a file without end is left off once it is too large to print', async () => {
+  const part = Buffer.alloc(2 ** 20)
+  const server = http.createServer((_, response) => {
+    const sendOn = () => void (response.destroyed || response.write(part, sendOn))
+    sendOn()
+  })
+  await once(server.listen(0), 'listening')
+  const { port } = server.address() as AddressInfo
+  await fetchFile(`http://localhost:${port}/`, target())
+  await once(server.close(), 'close')
+  const surplus = fs.statSync(target()).size - 100 * 2 ** 20
+  expect(surplus).toBeGreaterThan(0)
+  expect(surplus).toBeLessThan(part.length)
+})
+
+test('the last room on the disk is left to the queue', async () => {
+  vi.spyOn(fs.promises, 'statfs').mockResolvedValue({ bavail: 10_000, bsize: 4096 } as fs.StatsFs)
+  await expect(fetchWith({ body })).rejects.toThrow('磁盘空间不足')
+  expect(fs.readdirSync(folder)).toEqual([])
+  vi.restoreAllMocks()
 })
 
 const bytesIn = (place: string) =>

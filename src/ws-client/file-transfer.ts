@@ -1,22 +1,32 @@
 import fs, { type FileHandle } from 'node:fs/promises'
 import http, { type ClientRequest, type IncomingMessage } from 'node:http'
 import https from 'node:https'
+import path from 'node:path'
+import { noteMade } from '../modules/auto-print/made-in-this-run'
 import { moveIntoPlace } from '../modules/state-file'
+import { LARGEST_FILE } from '../shared/largest-file'
 import { randomLetters } from '../shared/random-letters'
 
 /** A connection that carries nothing for so long is given up. */
 const IDLE_LIMIT_MS = 60_000
 
-/** Fetches a file. Under the target's name there is never a part of one, also after a power cut. */
+/** In bytes. What customers send leaves so much to the program, whose queue has to be saved at any time. */
+const ROOM_TO_LEAVE = 50 * 2 ** 20
+
+/**
+ * Fetches a file. Under the target's name there is never a part of one, also after a power cut, but for files
+ * that are too large to print: one that never ends would fill the disk.
+ */
 export async function fetchFile(address: unknown, target: string): Promise<string> {
   const url = parseAddress(address)
   const client = url.protocol === 'https:' ? https : http
   // A connection of its own: one that served an earlier file may be ending just now.
   const transfer = new Transfer(client.get(url, { agent: false }))
   const temporary = `${target}.download-${Date.now()}-${randomLetters(6)}`
+  noteMade(temporary)
   try {
     await transfer.answered()
-    await transfer.writeTo(await fs.open(temporary, 'wx'))
+    await transfer.writeTo(await fs.open(temporary, 'wx'), path.dirname(target))
     await moveIntoPlace(temporary, target)
     return target
   } catch (error) {
@@ -25,6 +35,12 @@ export async function fetchFile(address: unknown, target: string): Promise<strin
   } finally {
     transfer.end()
   }
+}
+
+async function leaveRoom(folder: string) {
+  // Not every drive tells.
+  const drive = await fs.statfs(folder).catch(() => undefined)
+  if (drive && drive.bavail * drive.bsize < ROOM_TO_LEAVE) throw new Error('磁盘空间不足')
 }
 
 function parseAddress(address: unknown) {
@@ -41,6 +57,8 @@ class Transfer {
   private failure: Error | undefined
   private response: IncomingMessage | undefined
   private received = 0
+  /** more than anybody prints has come */
+  private isEnough = false
   private readonly patience = setTimeout(
     () => this.fail(new Error('Download timeout')),
     IDLE_LIMIT_MS,
@@ -69,12 +87,15 @@ class Transfer {
   }
 
   /** Completes when the whole answer is on disk; closes the file in any case. */
-  async writeTo(file: FileHandle) {
+  async writeTo(file: FileHandle, folder: string) {
     try {
       for await (const bytes of this.response ?? []) {
         this.patience.refresh()
         this.received += bytes.length
+        await leaveRoom(folder)
         await file.appendFile(bytes)
+        this.isEnough = this.received > LARGEST_FILE
+        if (this.isEnough) break
       }
       await file.sync()
     } catch (error) {
@@ -91,7 +112,7 @@ class Transfer {
   }
 
   private fail(error: Error) {
-    this.failure ??= error
+    if (!this.isEnough) this.failure ??= error
     this.request.destroy()
   }
 

@@ -2,6 +2,7 @@ import type { MethodsOf } from '../shared/attach-methods'
 import { confirmations } from './confirmations'
 import { connection } from './connection'
 import { fileDownload } from './file-download'
+import { givenUp } from './given-up'
 import { heartbeat } from './heartbeat'
 import { messageRouter } from './message-router'
 import { offlineReplay } from './offline-replay'
@@ -19,6 +20,7 @@ export const groups = [
   orderIntake,
   queueInsertion,
   orderNotices,
+  givenUp,
   storeStatus,
   fileDownload,
   heartbeat,

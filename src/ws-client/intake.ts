@@ -1,7 +1,10 @@
-import type { OrderMessage } from '../shared/records/order-data'
+import type { SoundMessage } from './known-order'
 
-/** Withdrawn: the cloud has taken the order back. Dropped: it still counts on somebody to take it in. */
-type Stop = 'withdrawn' | 'dropped'
+/**
+ * Withdrawn: the cloud has taken the order back. Replaced: it has pushed the order anew. Dropped: it still counts
+ * on somebody to take it in.
+ */
+type Stop = 'withdrawn' | 'replaced' | 'dropped'
 
 /** An order on its way into the queue. Until it is there, nobody can take it out: it has to stop by itself. */
 export class Intake {
@@ -9,7 +12,7 @@ export class Intake {
   readonly stopped: Promise<undefined>
   private tell = (_: undefined) => {}
 
-  constructor(readonly message: OrderMessage) {
+  constructor(readonly message: SoundMessage) {
     this.stopped = new Promise((resolve) => {
       this.tell = resolve
     })

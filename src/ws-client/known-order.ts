@@ -1,5 +1,7 @@
+import type { OrderPart } from '../modules/order/order-abandon'
 import { isSameGroup, matchOrderItem } from '../modules/order/order-match'
 import { isPrinted } from '../modules/task-store/recovery'
+import type { UnifiedQueueManager } from '../modules/unified-queue-manager'
 import { idText } from '../shared/checked-values'
 import type { CloudId } from '../shared/records/cloud'
 import type { OrderData, OrderMessage } from '../shared/records/order-data'
@@ -16,6 +18,12 @@ export const numberOf = ({ order_data: { order_no, order_sn } }: SoundMessage) =
 
 /** Tells a repeated push from a new one. */
 export const pushTimeOf = ({ timestamp }: OrderMessage) => idText(timestamp) || undefined
+
+export const partOf = (message: SoundMessage): OrderPart => ({
+  order_id: message.order_id,
+  group_id: message.order_data.group_id,
+  pushed_at: pushTimeOf(message),
+})
 
 /** Whether the order is queued or finished here. A reprint is known only when this very push has come before. */
 export function isKnown(client: Client, message: SoundMessage): boolean {
@@ -35,7 +43,7 @@ export const isInPrint = ({ queueManager }: Client, message: SoundMessage) =>
       shellState.autoPrintQueueHandler?._isTaskBeingExecuted(task.id),
   ) ?? false
 
-function isMeantBy(message: SoundMessage, entry: PrintTask) {
+export function isMeantBy(message: SoundMessage, entry: PrintTask) {
   const { order_id, order_data } = message
   const isMeant = matchOrderItem(entry, String(order_id), idText(numberOf(message)))
   return isMeant && isSameGroup(entry.group_id, order_data.group_id)
@@ -52,8 +60,22 @@ export async function confirmKnown(client: Client, message: SoundMessage): Promi
     const { success, partial, failed } = store.getRecords()
     const lists = [store.queue, success, partial, failed]
     const entries = lists.flat().filter((entry) => isMeantBy(message, entry))
-    await Promise.all(entries.map(({ id }) => store.whenStored(id)))
+    const stored = entries.map(({ id }) => store.whenStored(id))
+    await Promise.all([...stored, standForPush(store, message)])
   }
   client.triggerAutoPrintQueueProcessing()
   client.sendOrderReceivedConfirmation(order_id, order_data)
+}
+
+/**
+ * A waiting task stands for this push, too: it may come again when the task is deleted. Completes when that is
+ * on disk, also when another intake of the same push has noted it. A reprint knows its own push by the time.
+ */
+async function standForPush(store: UnifiedQueueManager, message: SoundMessage) {
+  const pushed_at = pushTimeOf(message)
+  const queued = store.queue.filter((task) => isMeantBy(message, task))
+  if (!queued.length) return
+  await store.changeQueue(() => {
+    for (const task of queued) if (pushed_at && !task.is_reprint) task.pushed_at = pushed_at
+  })
 }

@@ -1,3 +1,4 @@
+import { isOrderNotice } from '../modules/order/order-notices'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
 import { parseFrame } from './parse-frame'
 import { onRegistration } from './registration'
@@ -11,7 +12,7 @@ const answerHeartbeat: FrameHandler = (client) => {
   client.resetHeartbeatTimeout()
 }
 
-/** What is told besides orders, by type. The handlers of notices go on by themselves. */
+/** What is told besides orders, by type. */
 const handlers = new Map<string | undefined, FrameHandler>([
   ['registration_success', onRegistration],
   ['heartbeat', answerHeartbeat],
@@ -36,7 +37,10 @@ const handlers = new Map<string | undefined, FrameHandler>([
 
 /** What becomes of each frame. */
 export const messageRouter = {
-  /** For an order the end of its whole intake, which fails when a file cannot be fetched. Never throws. */
+  /**
+   * For an order the end of its whole intake, which fails when a file cannot be fetched; the same for a notice
+   * that is handed over by those who keep them. Never throws.
+   */
   handleMessage(this: Client, text: string): Promise<void> | undefined {
     try {
       const frame = parseFrame(text)
@@ -52,6 +56,7 @@ export const messageRouter = {
 }
 
 function route(client: Client, frame: Frame) {
+  if (isOrderNotice(frame)) return routeNotice(client, frame)
   const { offlineMessages } = client
   // An order comes again until it is confirmed; its intake finds out whether it is known.
   const isOrder = isOrderMessage(frame)
@@ -65,5 +70,16 @@ function route(client: Client, frame: Frame) {
   }
   offlineMessages.recordProcessedMessage(frame)
   handlers.get(frame.type)?.(client, frame)
+  return undefined
+}
+
+/** Notices about orders are kept until they are carried out, and are handed over from there. */
+function routeNotice(client: Client, frame: Frame) {
+  const { offlineMessages } = client
+  if (offlineMessages.isInHand(frame)) {
+    return handlers.get(frame.type)?.(client, frame) as Promise<void>
+  }
+  if (client.isConnected) offlineMessages.hearNotice(frame)
+  else if (!offlineMessages.isMessageProcessed(frame)) offlineMessages.add(frame)
   return undefined
 }

@@ -1,7 +1,7 @@
-import { ownTurn } from '../modules/order/own-turn'
+import { isReplacedBy, isWithdrawnBy } from '../modules/order/order-notices'
 import type { CloudId } from '../shared/records/cloud'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
-import { confirmKnown, isKnown } from './known-order'
+import { confirmKnown } from './known-order'
 import { identityOf, now, sendFrame } from './send-frame'
 import { isOrderMessage, soundMessage } from './sound-order'
 import type { Frame } from './types'
@@ -26,20 +26,24 @@ export const offlineReplay = {
 
   async handleOfflineMessagesResponse(this: Client, { messages }: Frame): Promise<void> {
     if (!Array.isArray(messages)) return
-    // The store passes over what is known here, yet the server waits for its receipt.
-    for (const message of messages.filter(isOrderMessage)) {
-      await ownTurn()
-      const order = soundMessage(message)
-      if (order && isKnown(this, order)) void confirmKnown(this, order)
-    }
     await this.offlineMessages.handleResponse(messages)
     await this.processOfflineMessages()
   },
 
-  /** All that is owed of an order that was withdrawn before it could be taken in. */
+  /** All that is owed of an order that is known, or was withdrawn before it could be taken in. */
   confirmReceipt(this: Client, message: Frame): void {
     const order = isOrderMessage(message) && soundMessage(message)
-    if (order) this.sendOrderReceivedConfirmation(order.order_id, order.order_data)
+    // What is not on disk yet comes again.
+    if (order) confirmKnown(this, order).catch(() => {})
+  },
+
+  /** What is on its way into the queue must not get there after what has come now. */
+  stopIntakes(this: Client, message: Frame): void {
+    for (const intake of this._intakes) {
+      const order = { ...intake.message }
+      if (isWithdrawnBy(order, message)) intake.stop('withdrawn')
+      else if (isReplacedBy(order, message)) intake.stop('replaced')
+    }
   },
 
   /** For a shop that starts anew: what its predecessor's customers ordered must not print there. */

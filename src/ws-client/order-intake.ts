@@ -1,5 +1,8 @@
+import { getOrderAbandon } from '../modules/order/order-abandon'
 import { downloadOrderFiles, localizeOrder, notifyNewOrder } from '../modules/order/order-intake'
 import { OrderLocalizer } from '../modules/order/order-localizer'
+import type { OrderFrame } from '../modules/order/order-notices'
+import { placeOf } from '../modules/order/order-place'
 import { ownTurn } from '../modules/order/own-turn'
 import { idText } from '../shared/checked-values'
 import type { OrderData, OrderMessage } from '../shared/records/order-data'
@@ -28,14 +31,18 @@ export const orderIntake = {
   async handleNewPrintOrder(this: Client, received: OrderMessage): Promise<void> {
     const message = soundMessage(received)
     if (!message) return
+    const frame: OrderFrame = { ...received }
+    // One that is handed over from the missed messages was asked about when it came.
+    if (!this.offlineMessages.isInHand(frame) && !this.isOrderWanted(frame)) return
     const name = [message.type, message.order_id, message.order_data.group_id].join()
-    this.offlineMessages.handleNoticesBefore({ ...received })
     const intake = new Intake(message)
     this._intakes.add(intake)
     try {
-      await takeIn(this, intake, message)
+      await takeIn(this, intake, frame)
+      // What was missed before this push is old by now, which the next link could not tell.
+      if (!this.offlineMessages.isAnswered) this.requestOfflineMessages()
       this._failedIntakes.noteSuccess(name)
-      this.offlineMessages.noteTakenIn({ ...received })
+      this.offlineMessages.noteTakenIn(frame)
     } catch (error) {
       this._failedIntakes.noteFailure(name)
       throw error
@@ -45,10 +52,13 @@ export const orderIntake = {
   },
 }
 
-async function takeIn(client: Client, intake: Intake, message: SoundMessage) {
+async function takeIn(client: Client, intake: Intake, frame: OrderFrame) {
+  const { message } = intake
   const { order_id, order_data } = message
-  const order = await Promise.race([fetchOrder(client, message), intake.stopped])
+  const order = await Promise.race([prepare(client, message, frame), intake.stopped])
   if (intake.is('dropped')) throw new Error('the intake was broken off')
+  // Its receipt would stand for the new push.
+  if (intake.is('replaced')) return
   if (!order || intake.is('withdrawn')) {
     return client.sendOrderReceivedConfirmation(order_id, order_data)
   }
@@ -57,7 +67,7 @@ async function takeIn(client: Client, intake: Intake, message: SoundMessage) {
   if (isKnown(client, message)) return confirmKnown(client, message)
   const { addedCount } = await client.addToPrintQueue(order_id, order, pushTimeOf(message))
   // The task may have been taken out again while it was written.
-  if (intake.is('dropped')) return
+  if (intake.is('dropped') || intake.is('replaced')) return
   client.sendOrderReceivedConfirmation(order_id, order_data)
   if (!addedCount || intake.is('withdrawn')) return
   remember(client, message)
@@ -66,17 +76,25 @@ async function takeIn(client: Client, intake: Intake, message: SoundMessage) {
   if (!intake.isStopped) announce(client, message, order)
 }
 
+/** Completes when nothing that was said before can touch the order any more. */
+async function prepare(client: Client, message: SoundMessage, frame: OrderFrame) {
+  const [order] = await Promise.all([
+    fetchOrder(client, message),
+    client.offlineMessages.hearOrder(frame),
+    getOrderAbandon().written(),
+  ])
+  return order
+}
+
 /** Completes with the order as its task is built from it, when all its files are on disk. */
 async function fetchOrder(client: Client, message: SoundMessage): Promise<OrderData> {
-  const { order_id, order_data } = message
-  const targetPrinter = order_data.target_printer || 'default'
-  warmUpGate(targetPrinter)
+  const place = placeOf(message.order_id, message.order_data)
+  warmUpGate(place.targetPrinter || 'default')
   await ownTurn()
   const files = await downloadOrderFiles({
+    ...place,
     message,
     fileSaveDir: await client.getFileSaveDir(),
-    orderSn: numberOf(message) || order_data.id || order_id,
-    targetPrinter,
     downloadFile: (...file) => client.downloadFileFromOrderInfo(...file),
   })
   // A reprint that came while the first print still stands in the queue would be taken for that one.

@@ -37,13 +37,25 @@ test.each(['cancel', 'complete'] as const)(
     await receipt()
     await shop.hear('order is through')
     cloud.answer('/files/*')
+    expect(await shop.hear('pop-up')).toBe(
+      { cancel: '取消订单通知', complete: '订单完成通知' }[action],
+    )
     await vi.advanceTimersByTimeAsync(1000)
     expect(store.queue).toEqual([])
-    expect(shop.heard('pop-up')).toEqual([
-      { cancel: '取消订单通知', complete: '订单完成通知' }[action],
-    ])
+    expect(shop.heard('pop-up')).toHaveLength(1)
   },
 )
+
+test('a reprint that goes to another terminal while its files download does not print here', async () => {
+  cloud.answer('/files/*', { hang: true })
+  const { order_id } = cloud.pushOrder(device)
+  await cloud.awaitRequest(`/files/${order_id}/1/document.pdf`)
+  cloud.changeOrder(order_id, 'withdraw-reprint')
+  await shop.hear('order is through')
+  cloud.answer('/files/*')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(store.queue).toEqual([])
+})
 
 test('a cancelled order is gone, told once, and prints when it is pushed again', async () => {
   const order_id = await takeOrder()

@@ -1,31 +1,35 @@
 import type { NoticeKind } from '../modules/notifications/card-page'
-import { isWithdrawnBy } from '../modules/order/order-notices'
+import { textOf } from '../modules/order/order-match'
 import { t } from '../shared/messages'
+import type { PrintTask } from '../shared/records/print-task'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
 import { completeOrder } from './complete-order'
 import { inWords, type NoticeOrder, orderOf } from './notice-order'
 import type { Frame } from './types'
+import { untilStored } from './until-stored'
 
 const CANCEL = '取消订单'
 const COMPLETE = '订单完成'
 const REPRINT = '重打'
 
-/** What the back office tells of orders that are here or on their way. None of these fails. */
+/**
+ * What the back office tells of orders that are here or were. Each is over when the store has it on disk, and
+ * fails only with its client. What has not reached the queue is withdrawn before, by who keeps the notices.
+ */
 export const orderNotices = {
   async handleCancelPrintOrder(this: Client, notice: Frame): Promise<void> {
     const order = orderOf(notice, CANCEL)
     if (!order) return
-    if (this.cancelDedup.isProcessed(order.id, order.sn)) {
-      return console.log(`[${CANCEL}] 订单已处理过取消消息，跳过重复通知: ${inWords(order)}`)
-    }
-    // Before anything waits: the server tells it by two ways.
+    // A refund cancels once more. The store is asked all the same: the order may have been pushed again.
+    const isRepeated = this.cancelDedup.isProcessed(order.id, order.sn)
     this.cancelDedup.mark(order.id, order.sn)
     try {
-      withdraw(this, notice)
-      this.queueStore.forgetOrder(order.id, order.sn)
-      const count = await remove(this, order, CANCEL)
-      const details = { removed_count: count }
-      if (!count) return tell(this, 'cancelMiss', 'info', order, details)
+      const removed = await remove(this, order, CANCEL)
+      forget(this, order, removed)
+      const { length } = removed
+      const details = { removed_count: length }
+      if (!length)
+        return isRepeated ? skip(CANCEL, order) : tell(this, 'cancelMiss', 'info', order, details)
       tell(this, 'cancelled', 'warning', order, details)
       this.notifyQueueUpdate()
       this.safeSendToRenderer('print-queue-updated')
@@ -33,29 +37,29 @@ export const orderNotices = {
     } catch (error) {
       console.error(`[${CANCEL}] 处理取消通知失败:`, error)
       this.cancelDedup.rollback(order.id, order.sn)
+      throw error
     }
   },
 
   async handleCompletePrintOrder(this: Client, notice: Frame): Promise<void> {
     const order = orderOf(notice, COMPLETE)
     if (!order) return
-    if (this.completeDedup.isProcessed(order.id, order.sn)) {
-      return console.log(`[${COMPLETE}] 订单已处理过完成消息，跳过重复通知: ${inWords(order)}`)
-    }
+    const isRepeated = this.completeDedup.isProcessed(order.id, order.sn)
     try {
-      withdraw(this, notice)
-      this.queueStore.forgetOrder(order.id, order.sn)
       const moved_count = await completeOrder(this, order)
+      this.queueStore.forgetOrder(order.id, order.sn)
+      this.completeDedup.mark(order.id, order.sn)
       if (moved_count) {
         tell(this, 'completed', 'success', order, { moved_count })
         this.notifyQueueUpdate()
         this.safeSendToRenderer('print-queue-updated')
         this.safeSendToRenderer('complete-order-processed', { ...order.given, moved_count })
-      } else tell(this, 'completeMiss', 'info', order, { removed_count: 0 })
-      this.completeDedup.mark(order.id, order.sn)
+      } else if (isRepeated) skip(COMPLETE, order)
+      else tell(this, 'completeMiss', 'info', order, { removed_count: 0 })
     } catch (error) {
       console.error(`[${COMPLETE}] 处理完成通知失败:`, error)
       this.completeDedup.rollback(order.id, order.sn)
+      throw error
     }
   },
 
@@ -68,7 +72,7 @@ export const orderNotices = {
     )
     const order = orderOf(notice, REPRINT)
     if (!order) return
-    if (action !== 'reprint_receive') return withdrawReprint(this, notice, order)
+    if (action !== 'reprint_receive') return withdrawReprint(this, order)
     this.cancelDedup.clear(order.id, order.sn)
     this.completeDedup.clear(order.id, order.sn)
     this.notifyQueueUpdate()
@@ -77,35 +81,48 @@ export const orderNotices = {
   },
 }
 
-async function withdrawReprint(client: Client, notice: Frame, order: NoticeOrder) {
+/** The order has gone to another terminal. */
+async function withdrawReprint(client: Client, order: NoticeOrder) {
   try {
-    withdraw(client, notice)
-    const removed_count = await remove(client, order, REPRINT)
-    if (!removed_count) return console.log(`[${REPRINT}] 未找到匹配任务: ${inWords(order)}`)
-    tell(client, 'reprintRemoved', 'warning', order, { removed_count })
+    const removed = await remove(client, order, REPRINT)
+    // What has come out here must not do so again when its first push is repeated.
+    if (!removed.some(hasPrinted)) forget(client, order, removed)
+    if (!removed.length) return console.log(`[${REPRINT}] 未找到匹配任务: ${inWords(order)}`)
+    tell(client, 'reprintRemoved', 'warning', order, { removed_count: removed.length })
     client.notifyQueueUpdate()
     client.safeSendToRenderer('print-queue-updated')
   } catch (error) {
     console.error(`[${REPRINT}] 处理通知失败:`, error)
+    throw error
   }
 }
 
-/** What has not reached the queue yet does not come there any more. */
-function withdraw(client: Client, notice: Frame) {
-  client.offlineMessages.withdraw(notice)
-  for (const intake of client._intakes) {
-    if (isWithdrawnBy({ ...intake.message }, notice)) intake.stop('withdrawn')
-  }
+/** When the order is pushed again, it is new. A notice may give one name only, and groups go by the other. */
+function forget({ queueStore }: Client, { id, sn }: NoticeOrder, removed: PrintTask[]) {
+  queueStore.forgetOrder(id, sn)
+  for (const { order_id, order_sn } of removed)
+    queueStore.forgetOrder(textOf(order_id), textOf(order_sn))
 }
+
+const hasPrinted = ({ items = [] }: PrintTask) => items.some(({ status }) => status === 'completed')
+
+const skip = (tag: string, order: NoticeOrder) =>
+  console.log(`[${tag}] 订单已处理过该消息，没有新的任务: ${inWords(order)}`)
 
 /** Takes all that is here of the order out of the queue and the records. */
 async function remove(client: Client, { id, sn }: NoticeOrder, logTag: string) {
-  const order = { orderIdStr: id, orderSnStr: sn, logTag }
-  const { removedCount } = await client.queueStore.removeMatched({
-    ...order,
-    onMatched: () => true,
+  const removed: PrintTask[] = []
+  const request = {
+    orderIdStr: id,
+    orderSnStr: sn,
+    logTag,
+    onMatched: (entry: PrintTask) => removed.push(entry) > 0,
+  }
+  await untilStored(client, async () => {
+    const { failure } = await client.queueStore.removeMatched(request)
+    if (failure) throw failure
   })
-  return removedCount
+  return removed
 }
 
 type Happening =

@@ -1,5 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getUnifiedQueueManager } from '../modules/unified-queue-manager'
 import type { PrintTask } from '../shared/records/print-task'
 import { shellState } from '../shell-state'
@@ -18,6 +18,7 @@ test.each<[string, Partial<PrintTask>, 'added' | 'replaced' | 'skipped']>([
   ['just came', { createdAt: ago(5), status: 'received' }, 'skipped'],
   ['hangs for long', { createdAt: ago(31), status: 'processing' }, 'replaced'],
   ['has no age', { status: 'received' }, 'replaced'],
+  ['has an age that nobody can read', { createdAt: 'soon', status: 'received' }, 'skipped'],
   ['prints for long', { id: 'held', createdAt: ago(31), status: 'processing' }, 'skipped'],
   ['has failed', { createdAt: ago(31), status: 'failed' }, 'skipped'],
   ['is of another printer', { group_id: 3, createdAt: ago(31), status: 'received' }, 'added'],
@@ -48,4 +49,15 @@ test.each<[string, Partial<PrintTask>, 'added' | 'replaced' | 'skipped']>([
   expect(store.queue.filter((task) => task.pushed_at === 'today')).toHaveLength(1)
   await nextTurn()
   expect(shop.heard('printers are woken')).toHaveLength(outcome === 'skipped' ? 0 : 1)
+})
+
+test('two parts of an order for the same printer are two tasks, also under an old clock', async () => {
+  const client = shop.startLink()
+  const add = (group_id: number) =>
+    client.addToPrintQueue(12, { group_id, target_printer: 'Front' }, 'today')
+  const now = Date.now()
+  await store.writeQueueData({ queue: [{ id: `12_Front_${now + 1}`, order_id: 12, group_id: 9 }] })
+  vi.setSystemTime(now)
+  await Promise.all([add(1), add(2)])
+  expect(new Set(store.queue.map(({ id }) => id)).size).toBe(3)
 })

@@ -1,5 +1,6 @@
 import { isSameGroup } from '../modules/order/order-match'
-import { buildOrderItems, buildQueueItem } from '../modules/order/print-task-builder'
+import { placeOf } from '../modules/order/order-place'
+import { buildOrderItems, buildQueueItem, nextTaskId } from '../modules/order/print-task-builder'
 import { isPrinted } from '../modules/task-store/recovery'
 import type { UnifiedQueueManager } from '../modules/unified-queue-manager'
 import { isRecent } from '../shared/recent'
@@ -22,13 +23,7 @@ export const queueInsertion = {
   ): Promise<InsertionResult> {
     const store = this.queueManager
     if (!store) throw new Error('there is no task store')
-    const orderSn = orderData.order_no || orderData.order_sn || orderData.id || orderId
-    const place = {
-      orderId,
-      orderSn,
-      fileSaveDir: this.getFileSaveDirSync(),
-      targetPrinter: orderData.target_printer || null,
-    }
+    const place = { ...placeOf(orderId, orderData), fileSaveDir: this.getFileSaveDirSync() }
     const task = buildQueueItem({
       ...place,
       orderData,
@@ -36,6 +31,8 @@ export const queueInsertion = {
       targetPrinterAlias: orderData.target_printer_alias ?? '',
       pushedAt,
     })
+    // A clock that was set back can bring the time of an earlier run again.
+    while (isIdTaken(store, task.id)) task.id = nextTaskId(orderId, place.targetPrinter)
     // One that is printed cannot stand for a reprint.
     const queued = store.queue.find((entry) => isSamePart(entry, task) && !isPrinted(entry))
     if (queued && !isStuck(queued)) {
@@ -52,6 +49,11 @@ export const queueInsertion = {
     this.triggerAutoPrintQueueProcessing()
     return { addedCount: 1, skippedCount: 0 }
   },
+}
+
+function isIdTaken(store: UnifiedQueueManager, id: string) {
+  const { success, partial, failed } = store.getRecords(() => true)
+  return [store.queue, success, partial, failed].flat().some((entry) => entry.id === id)
 }
 
 /** Should what failed of the order come back by itself beside its reprint, it would come out twice. */
@@ -82,5 +84,7 @@ function isSameOrder(queued: PrintTask, { order_id, order_sn }: PrintTask) {
 function isStuck({ id, status, createdAt }: PrintTask) {
   if (status !== 'received' && status !== 'processing') return false
   if (shellState.autoPrintQueueHandler?._isTaskBeingExecuted(id)) return false
-  return !createdAt || !isRecent(Date.parse(createdAt), STUCK_THRESHOLD_MS)
+  if (!createdAt) return true
+  const since = Date.parse(createdAt)
+  return !Number.isNaN(since) && !isRecent(since, STUCK_THRESHOLD_MS)
 }

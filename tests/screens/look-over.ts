@@ -6,6 +6,7 @@ export async function lookOver(page: Page): Promise<string[]> {
   return [
     ...(await accessibilityFaults(page)),
     ...(await page.evaluate(cutTexts)),
+    ...(await page.evaluate(needlessScrolling)),
     ...(await keyboardFaults(page)),
   ]
 }
@@ -60,6 +61,20 @@ function cutTexts(): string[] {
     if (!isReachable && isOutside) faults.push(`text outside of the window: ${text.slice(0, 80)}`)
   }
   return faults
+}
+
+/** Runs in the page. A scroll bar for a few pixels shows nothing new, and takes room from the rest. */
+function needlessScrolling(): string[] {
+  const FEW = 4
+  return [...document.querySelectorAll('*')].flatMap((element) => {
+    const { overflowX, overflowY } = getComputedStyle(element)
+    const beyond = [
+      /auto|scroll/.test(overflowX) && element.scrollWidth - element.clientWidth,
+      /auto|scroll/.test(overflowY) && element.scrollHeight - element.clientHeight,
+    ]
+    const isNeedless = beyond.some((pixels) => pixels && pixels < FEW)
+    return isNeedless ? [`scrolls for ${beyond} px: ${element.outerHTML.slice(0, 120)}`] : []
+  })
 }
 
 /** All that a mouse can press is reached by the Tab key, and shows that it has the focus. */

@@ -1,4 +1,5 @@
 import type { Cloud } from '../../sim/cloud'
+import { snapshot } from './print-jobs'
 import type { Setting, Stage } from './studio'
 
 /** Every phone has got this code. */
@@ -6,10 +7,16 @@ export const CODE = '135790'
 /** a phone that the cloud has never heard of */
 export const NEWCOMER = '13811112222'
 
+/** A terminal that was never set up, whose queue nobody has started yet. */
+const brandNew = {
+  'get-onboarding-completed': { value: false },
+  'get-all-queue-and-records': snapshot({ isPaused: true }),
+} satisfies Setting['main']
+
 /** The wizard on a terminal that belongs to no store, with a cloud that makes new ones at once. */
 export const newcomer = (more: (cloud: Cloud) => void = () => {}): Setting => ({
   at: '/onboarding',
-  main: { 'get-onboarding-completed': { value: false } },
+  main: brandNew,
   cloud: (cloud) => {
     const { store } = cloud
     const phones = [NEWCOMER, ...store.phones.map(({ phone }) => phone)]

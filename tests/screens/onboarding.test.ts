@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Cloud } from '../../sim/cloud'
+import chinese from '../../src/i18n/locales/zh-CN.json'
 import { deed } from './deed'
 import { CODE, mainButton, newcomer } from './newcomer'
 import { screen } from './screen'
@@ -96,7 +97,7 @@ screen('onboarding', {
       withoutPrinters(cloud)
       cloud.store.photo_printers = []
     }),
-    main: { 'get-onboarding-completed': { value: false }, 'get-real-printer-list': { value: [] } },
+    main: { ...newcomer().main, 'get-real-printer-list': { value: [] } },
     until: async (stage) => {
       await bindDevice(stage)
       await stage.page.locator('.empty').waitFor()
@@ -156,6 +157,33 @@ deed('the printer is recorded', {
   },
   act: (stage) => mainButton(stage).click(),
   done: ({ page }) => page.locator('.complete').waitFor(),
+})
+
+test('a new shop hears of its paused queue on the board, where it can start it', async () => {
+  const { page, ...stage } = await openScreen(newcomer(withoutPrinters))
+  await bindDevice({ page, ...stage })
+  await page.locator('.select-stage').waitFor()
+  const alarm = page.getByRole('alert').filter({ hasText: chinese.layout.queuePaused })
+  expect(await alarm.count()).toBe(0)
+  await page.locator('header .el-button').last().click()
+  await page.waitForURL(/#\/print$/)
+  await alarm.waitFor()
+  await stage.close()
+})
+
+test('a login that a power cut left in the wizard hinders nobody once it has ended', async () => {
+  const storage = { access_token: 'of the store that was opened yesterday' }
+  const unbound = await openScreen({ ...newcomer(), storage })
+  await bindDevice(unbound)
+  await unbound.page.locator('.select-stage').waitFor()
+  await unbound.close()
+
+  // Where the terminal is bound already only the cloud knows it.
+  const { main } = newcomer()
+  const bound = await openScreen({ at: '/print', main, storage })
+  await bound.page.locator('nav').first().waitFor()
+  expect(bound.page.url()).not.toContain('onboarding')
+  await bound.close()
 })
 
 test('after its end the wizard reads no printers any more', async () => {

@@ -1,6 +1,9 @@
+import { expect, test } from 'vitest'
+import { terminalOf } from '../../sim/cloud/terminals'
+import { DEVICE } from '../../ui/test-tools/usual-answers'
 import { deed } from './deed'
 import { screen } from './screen'
-import type { Stage } from './studio'
+import { openScreen, type Stage } from './studio'
 
 const open = async ({ page }: Stage) => {
   await page.locator('.settings nav button').nth(2).click()
@@ -98,4 +101,18 @@ deed('the PC leaves its store', {
     await page.getByRole('button', { name: '是' }).click()
   },
   done: ({ page }) => page.waitForURL(/#\/login$/),
+})
+
+test('0 days of log mean the usual 30, not one', async () => {
+  const stage = await openScreen({
+    ...at,
+    cloud: ({ store }) => Object.assign(terminalOf(store, DEVICE) ?? {}, { save_log_days: 90 }),
+  })
+  await ready(stage)
+  const days = stage.page.getByRole('spinbutton', { name: '日志保存时间' })
+  await expect.poll(() => days.inputValue()).toBe('90')
+  await days.fill('0')
+  await days.press('Tab')
+  await stage.page.getByRole('dialog').getByText('从 90 天变更为 30 天').waitFor()
+  await stage.close()
 })

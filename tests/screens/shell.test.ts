@@ -70,3 +70,26 @@ test('when the cloud ends the login, no dialog of the page before covers the new
   await dialog.waitFor({ state: 'hidden' })
   await stage.close()
 })
+
+test('an operator whose PC was up before its network gets his menu when the link stands', async () => {
+  const profile = '/user/user/get-user-info'
+  const { page, cloud, close } = await openScreen({
+    at: '/print',
+    as: 'demo',
+    cloud: (cloud) => cloud.answer(profile, { status: 500 }),
+  })
+  await expect.poll(() => cloud.requests.some(({ path }) => path === profile)).toBe(true)
+  cloud.answer(profile)
+  const settings = page.getByRole('navigation').getByRole('button', { name: '设置' })
+  expect(await settings.count()).toBe(0)
+  // The answer to the first question may still be on its way.
+  await expect
+    .poll(async () => {
+      await page.evaluate(() =>
+        window.fakeMain.tell('connection-status-changed', { connected: true }),
+      )
+      return settings.count()
+    })
+    .toBe(1)
+  await close()
+})

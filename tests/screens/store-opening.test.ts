@@ -1,35 +1,15 @@
 import type { Cloud } from '../../sim/cloud'
 import { deed } from './deed'
+import { CODE, mainButton, NEWCOMER, newcomer } from './newcomer'
 import { screen } from './screen'
-import type { Setting, Stage } from './studio'
+import type { Stage } from './studio'
 
-const CODE = '135790'
 /** of the simulated cloud's merchants */
 const OWNER = '13800000000'
 const OWNER_OF_TWO = '13900000000'
-const NEWCOMER = '13811112222'
 const WITHOUT_COMPANY = '13800000003'
 const LONG_AWAY = '13800000004'
 const QUICK = '13800000008'
-
-/** A terminal that belongs to no store, and a cloud that makes new ones at once. */
-const newcomer = (more: (cloud: Cloud) => void = () => {}): Setting => ({
-  at: '/onboarding',
-  main: { 'get-onboarding-completed': { value: false } },
-  cloud: ({ store, ...cloud }) => {
-    store.new_devices_join_store = null
-    store.opening_rules.takes = 0
-    store.sms_codes = [NEWCOMER, ...store.phones.map(({ phone }) => phone)].map((phone) => ({
-      phone,
-      code: CODE,
-      scene: 'register',
-    }))
-    more({ store, ...cloud } as Cloud)
-  },
-})
-
-/** The step's one filled button, whatever the language calls it. */
-const mainButton = ({ page }: Stage) => page.locator('section .el-button--primary.el-button--large')
 
 async function register(stage: Stage) {
   await mainButton(stage).click()

@@ -1,12 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { keepText, keptText } from '../browser-storage'
+import { keepRecord, keepText, keptRecord, keptText } from '../browser-storage'
+import { useUserStore } from '../stores/user'
 import { setUpPage } from '../test-tools/test-page'
 import { getPhoneStores } from './account'
-import { apiPost, apiRequest } from './client'
-import { openStore } from './merchants'
+import { apiCreate, apiPost, apiRequest } from './client'
+import { openStore, registerComUser } from './merchants'
+import { createGuestPrinter, createPhotoPrinter, createPrinter } from './printers'
 import { errorCodeOf, RequestError } from './request-error'
-import { login } from './sign-in'
+import { bindTerminal, login } from './sign-in'
 import { hasRecentReinstallBind } from './switches'
+import { getFileConfig } from './terminal'
 
 let { main, cloud } = {} as Awaited<ReturnType<typeof setUpPage>>
 beforeEach(async () => {
@@ -14,8 +17,8 @@ beforeEach(async () => {
   ;({ main, cloud } = await setUpPage())
 })
 
-const failureOf = (path: string) =>
-  apiPost(path).then(
+const failureOf = (path: string, send: typeof apiCreate = apiPost) =>
+  send(path, {}).then(
     () => undefined,
     (error: RequestError) => error,
   )
@@ -37,6 +40,37 @@ test.each([
   const failure = await failureOf('/a')
   expect(failure?.message).toBe(message)
   if (failure) expect(failure).toBeInstanceOf(RequestError)
+  // It means the same when the main process brings it.
+  expect(await failureOf('/a', apiCreate)).toEqual(failure)
+})
+
+test('what makes something in the cloud never travels by the browser, which may send it twice', async () => {
+  main.instead('create-in-cloud', {
+    value: { success: true, status: 422, text: '{"message":"no"}' },
+  })
+  keepText('access_token', 'mine')
+  const record = { name: 'Laser' } as never
+  const creations = [
+    openStore(record),
+    openStore(record, 'https://open-store.olvane.example?access-token=a'),
+    registerComUser(record),
+    createPrinter(record),
+    createGuestPrinter(record),
+    createPhotoPrinter(record),
+  ]
+  const outcomes = await Promise.allSettled(creations)
+  expect(outcomes.map((outcome) => outcome.status === 'rejected' && outcome.reason)).toEqual(
+    creations.map(() => expect.objectContaining({ message: 'no', status: 422 })),
+  )
+  expect(cloud.asked).toEqual([])
+  expect(main.sentTo('create-in-cloud')).toHaveLength(creations.length)
+  expect(main.sentTo('create-in-cloud')[0]).toEqual([
+    {
+      address: new URL('/__api/auth/tenant/open-store', location.href).href,
+      body: '{"name":"Laser"}',
+      token: 'mine',
+    },
+  ])
 })
 
 test('what is null counts as absent, or it would stop whoever shows a name', async () => {
@@ -69,10 +103,7 @@ test('a refused login ends, but no newer one, and none over a wrong password', a
   keepText('access_token', 'old')
 
   await failureOf('/auth/auto-auth/login')
-  location.hash = '#/onboarding'
-  await failureOf('/a')
   expect(kept()).toBe('old')
-
   location.hash = '#/print'
   cloud.replies['/a'] = () => {
     keepText('access_token', 'new') // somebody logs in meanwhile
@@ -86,6 +117,32 @@ test('a refused login ends, but no newer one, and none over a wrong password', a
   expect([kept(), location.hash]).toEqual(['', '#/print'])
   await vi.advanceTimersByTimeAsync(100)
   expect(location.hash).toBe('#/login')
+})
+
+test('the wizard goes on without a login that the cloud refuses', async () => {
+  keepText('access_token', 'left by the store that was opened before the power cut')
+  const terminal = { terminal_id: 31, tenant_id: 12, store_id: 22 }
+  keepRecord('terminalInfo', terminal)
+  location.hash = '#/onboarding'
+  const user = useUserStore()
+  const refusal = { status: 401, body: { code: 401 } }
+  const only = (reply: object) => () => (cloud.asked.at(-1)?.token ? refusal : reply) as never
+  cloud.replies['/print/terminal-bind/bind'] = only({ code: 200 })
+  await expect(bindTerminal({})).rejects.toThrow()
+  await bindTerminal({})
+  expect([user.isLoggedIn, keptRecord('terminalInfo'), location.hash]).toEqual([
+    false,
+    terminal,
+    '#/onboarding',
+  ])
+})
+
+test('whose terminal this is can be read in spite of a login that has ended', async () => {
+  keepText('access_token', 'old')
+  cloud.replies['/print/file-config/get-config'] = () =>
+    cloud.asked.at(-1)?.token ? { code: 401 } : { code: 200, data: { store_id: 22 } }
+  expect((await getFileConfig('d')).data).toEqual({ store_id: 22 })
+  expect(keptText('access_token')).toBe('old')
 })
 
 test('a login takes the terminal along and brings its switches back', async () => {

@@ -1,9 +1,10 @@
 import type { ApiEnvelope } from '../../src/shared/records/cloud'
+import { bridge } from '../bridge'
 import { keptText } from '../browser-storage'
 import { t } from '../i18n'
 import { API_CONFIG } from './config'
 import { endLoginOf } from './forced-logout'
-import { RequestError } from './request-error'
+import { isLoginRefused, RequestError } from './request-error'
 
 const { BASE_URL, DEV_API_PREFIX, HEADERS, TIMEOUT, AUTH } = API_CONFIG
 
@@ -11,37 +12,62 @@ export interface RequestOptions {
   method?: string
   body?: string
   headers?: Record<string, string>
+  /** as if nobody were logged in */
+  isAnonymous?: boolean
 }
+
+const ownToken = () => keptText(AUTH.TOKEN_KEY)
 
 type Body = Record<string, unknown> & ApiEnvelope<unknown>
 
 /** One request of the business API: its whole reply, or a `RequestError`. */
-export async function apiRequest<Data = unknown>(
+export const apiRequest = <Data = unknown>(
   path: string,
-  options: RequestOptions = {},
-): Promise<ApiEnvelope<Data>> {
-  const token = keptText(AUTH.TOKEN_KEY)
+  { isAnonymous, ...options }: RequestOptions = {},
+) =>
+  replyTo<Data>(path, isAnonymous ? '' : ownToken(), (address, token, signal) =>
+    fetch(address, {
+      ...options,
+      headers: {
+        ...HEADERS,
+        ...(token && { [AUTH.TOKEN_HEADER]: AUTH.TOKEN_PREFIX + token }),
+        ...options.headers,
+      },
+      signal,
+    }),
+  )
+
+/** Without a body the request carries none. */
+export const apiPost = <Data = unknown>(path: string, body?: object) =>
+  apiRequest<Data>(path, { method: 'POST', ...(body && { body: JSON.stringify(body) }) })
+
+/**
+ * For what makes something in the cloud. The browser sends a POST again by itself when the connection breaks
+ * before the answer, and the cloud would make a second one: the main process sends it once.
+ */
+export const apiCreate = <Data = unknown>(path: string, body: object) =>
+  replyTo<Data>(path, ownToken(), async (address, token) => {
+    const creation = { address: new URL(address, location.href).href, body: JSON.stringify(body) }
+    const sent = await bridge.createInCloud({ ...creation, ...(token && { token }) })
+    if (!sent.success) throw new Error(sent.error)
+    return new Response(sent.text, { status: sent.status })
+  })
+
+type Send = (address: string, token: string, signal: AbortSignal) => Promise<Response>
+
+/** However a request travels, its reply means the same. */
+async function replyTo<Data>(path: string, token: string, send: Send): Promise<ApiEnvelope<Data>> {
   const timer = new AbortController()
   try {
-    const response = await limited(
-      timer,
-      fetch(addressOf(path), {
-        ...options,
-        headers: {
-          ...HEADERS,
-          ...(token && { [AUTH.TOKEN_HEADER]: AUTH.TOKEN_PREFIX + token }),
-          ...options.headers,
-        },
-        signal: timer.signal,
-      }),
-    )
+    const response = await limited(timer, send(addressOf(path), token, timer.signal))
     // A reply can fall silent in its middle, too.
     const read = limited(timer, response.text()).then(parse)
     const body = response.ok ? await read : await read.catch((): Body => ({}))
     const refusal = response.ok ? refusalIn(body) : errorIn(body, response.status)
     if (!refusal) return body as ApiEnvelope<Data>
-    if (refusal.isLoggedOut) endLoginOf(token, path)
-    throw new RequestError(refusal.message, response.status, body)
+    const failure = new RequestError(refusal, response.status, body)
+    if (isLoginRefused(failure)) endLoginOf(token, path)
+    throw failure
   } catch (error) {
     if (error instanceof RequestError) throw error
     // An agent's address carries its token.
@@ -51,10 +77,6 @@ export async function apiRequest<Data = unknown>(
     )
   }
 }
-
-/** Without a body the request carries none. */
-export const apiPost = <Data = unknown>(path: string, body?: object) =>
-  apiRequest<Data>(path, { method: 'POST', ...(body && { body: JSON.stringify(body) }) })
 
 /** What is null says nothing, and would stop whoever shows it: it counts as absent, in lists and in records. */
 const parse = (text: string): Body =>
@@ -74,16 +96,11 @@ async function limited<Result>(timer: AbortController, work: Promise<Result>) {
   }
 }
 
-const errorIn = ({ message, error }: Body, status: number) => ({
-  message: String(message || error || `HTTP ${status}`),
-  isLoggedOut: status === 401,
-})
+const errorIn = ({ message, error }: Body, status: number) =>
+  String(message || error || `HTTP ${status}`)
 
-/** A code that is missing or empty says nothing, and only the number 200 says yes. */
+/** Why the cloud refused. A code that is missing or empty says nothing, and only the number 200 says yes. */
 function refusalIn({ success, code, message, msg }: Body) {
   if (success !== false && (!code || code === 200)) return undefined
-  return {
-    message: String(message || msg || t('common.requestFailed')),
-    isLoggedOut: String(code) === '401',
-  }
+  return String(message || msg || t('common.requestFailed'))
 }

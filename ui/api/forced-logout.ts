@@ -19,16 +19,27 @@ export const onForcedLogout = (listener: () => void) => listeners.add(listener)
 
 let isPending = false
 
+/** The wizard, and the pages that it opens: their addresses name it. */
+const isInWizard = () => location.hash.includes('onboarding')
+
 /** The cloud has refused a request's login: that login ends, and no newer one. */
 export function endLoginOf(token: string, path: string) {
-  const isInWizard = location.hash.replace(/^#|\?.*$/g, '') === '/onboarding'
-  if (isPending || isInWizard || isAuthExemptPath(path) || token !== keptText('access_token'))
-    return
+  if (isPending || token !== keptText('access_token')) return
+  if (isInWizard()) {
+    // It needs none: the next press goes without, and what the wizard has gathered stays.
+    forget('access_token')
+    return tellAll()
+  }
+  if (isAuthExemptPath(path)) return
   isPending = true
   forget('access_token', 'terminalInfo', 'remembered_username')
-  for (const tell of listeners) tell()
+  tellAll()
   setTimeout(() => {
     isPending = false
     location.hash = '#/login'
   }, NAVIGATION_DELAY)
+}
+
+function tellAll() {
+  for (const tell of listeners) tell()
 }

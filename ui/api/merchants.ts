@@ -1,5 +1,5 @@
 import type { CloudId } from '../../src/shared/records/cloud'
-import { apiPost } from './client'
+import { apiCreate, apiPost } from './client'
 import type {
   ApiAgent,
   CheckUserResult,
@@ -16,14 +16,14 @@ export const registerComUser = (body: {
   sms_code: string
   user_type: string
   choice: string
-}) => apiPost<{ user_id?: number; access_token?: string }>('/auth/tenant/register-com-user', body)
+}) => apiCreate<{ user_id?: number; access_token?: string }>('/auth/tenant/register-com-user', body)
 
 export const checkOpenStore = (phone: string, erpTenantId?: CloudId | null) =>
   apiPost('/auth/tenant/check-open-store', { phone, erp_tenant_id: erpTenantId ?? 0 })
 
 /** Opens a store, at the agent where there is one. */
 export const openStore = (request: OpenStoreRequest, agent?: string, path?: string) =>
-  atAgent<OpenStoreResult>('open-store', request, agent, path)
+  atAgent<OpenStoreResult>(apiCreate, 'open-store', request, agent, path)
 
 export interface OpeningQuestion {
   tenant_id: CloudId
@@ -33,16 +33,22 @@ export interface OpeningQuestion {
 
 /** 0 while the store is being made, 1 when it is there. */
 export const openStoreStatus = (question: OpeningQuestion, agent?: string, path?: string) =>
-  atAgent<{ status?: number }>('open-store-status', question, agent, path)
+  atAgent<{ status?: number }>(apiPost, 'open-store-status', question, agent, path)
 
-function atAgent<Data>(name: string, body: object, agent?: string, path?: string) {
-  if (!agent) return apiPost<Data>(`/auth/tenant/${name}`, body)
+function atAgent<Data>(
+  send: typeof apiCreate,
+  name: string,
+  body: object,
+  agent?: string,
+  path?: string,
+) {
+  if (!agent) return send<Data>(`/auth/tenant/${name}`, body)
   const [base, ...rest] = agent.split('?')
   const query = rest.join('?')
   const given = new URLSearchParams(query)
   const address = `${base}${path || `/activity/coupon/qvd-${name}`}${query && `?${query}`}`
   const access_token = given.get('access-token') || given.get('access_token') || ''
-  return apiPost<Data>(address, { ...body, access_token })
+  return send<Data>(address, { ...body, access_token })
 }
 
 export const checkCompany = (companyName: string) =>

@@ -2,7 +2,8 @@ import type { SystemPrinterEntry } from '../../src/shared/bridge/requests'
 import type { CloudId, MobilePrinter, PhotoPrinter } from '../../src/shared/records/cloud'
 import { bridge } from '../bridge'
 import { keptText } from '../browser-storage'
-import { apiPost } from './client'
+import { apiCreate, apiPost } from './client'
+import { contentOf } from './sign-in'
 
 /** The terminal and the store that a printer record belongs to. */
 export interface TerminalIds {
@@ -32,14 +33,14 @@ interface Activation {
 }
 
 export const getMobilePrinterList = (ids: TerminalIds) =>
-  apiPost<MobilePrinter[]>('/print/printer/init-mobile-printer-list', ids)
+  printersOf<MobilePrinter>('/print/printer/init-mobile-printer-list', ids)
 
 export const createPrinter = (printer: MobilePrinter & TerminalIds) =>
-  apiPost<{ data?: { id?: CloudId } }>('/print/printer/create', printer)
+  apiCreate<{ data?: { id?: CloudId } }>('/print/printer/create', printer)
 
 /** For the wizard, before anybody has logged in. */
 export const createGuestPrinter = (printer: MobilePrinter & TerminalIds) =>
-  apiPost('/print/printer/create-guest', printer)
+  apiCreate('/print/printer/create-guest', printer)
 
 export const updatePrinter = (printer: MobilePrinter & TerminalIds) =>
   apiPost('/print/printer/update', printer)
@@ -50,10 +51,10 @@ export const setPrinterActive = (change: Activation) =>
 export const deletePrinter = (id: CloudId) => apiPost('/print/printer/delete', { id })
 
 export const getPhotoPrinterList = (ids: TerminalIds) =>
-  apiPost<PhotoPrinter[]>('/print/photo-print/init-photo-printer-list', ids)
+  printersOf<PhotoPrinter>('/print/photo-print/init-photo-printer-list', ids)
 
 export const createPhotoPrinter = (printer: PhotoPrinter & TerminalIds) =>
-  apiPost('/print/photo-print/create-photo-printer', printer)
+  apiCreate('/print/photo-print/create-photo-printer', printer)
 
 export const updatePhotoPrinter = (printer: PhotoPrinter & TerminalIds) =>
   apiPost('/print/photo-print/update-photo-printer', printer)
@@ -87,4 +88,21 @@ const byThisTerminal = ({ id, is_active }: Activation) => ({
   id,
   is_active,
   device_unique_id: keptText('device_unique_id'),
+})
+
+/** Without a list in the answer there is none in `data`. A name of digits comes as a number. */
+async function printersOf<Printer extends MobilePrinter | PhotoPrinter>(
+  path: string,
+  ids: TerminalIds,
+) {
+  const reply = await apiPost<Printer[]>(path, ids)
+  const list: unknown = contentOf(reply)
+  const data = Array.isArray(list) ? (list as Printer[]).map(withTexts) : undefined
+  return { ...reply, data }
+}
+
+const withTexts = <Printer extends MobilePrinter | PhotoPrinter>(printer: Printer): Printer => ({
+  ...printer,
+  name: String(printer.name ?? ''),
+  ...(printer.alias !== undefined && { alias: String(printer.alias) }),
 })

@@ -1,12 +1,25 @@
 import type { CloudId, FileConfig } from '../../src/shared/records/cloud'
-import { apiPost } from './client'
+import { apiPost, apiRequest } from './client'
+import { isLoginRefused } from './request-error'
 
 /** Part of the refusal for a device that the cloud does not know. */
 const UNKNOWN_DEVICE = '终端记录不存在'
 export const isUnknownDevice = (error: unknown) => String(error).includes(UNKNOWN_DEVICE)
 
-export const getFileConfig = (device?: string | null) =>
-  apiPost<FileConfig>('/print/file-config/get-config', { device_unique_id: device || null })
+/**
+ * Whose terminal this is, and how it is set. The question needs no login, and one that has ended, as after a
+ * power cut, must not hide the answer.
+ */
+export async function getFileConfig(device?: string | null) {
+  const method = 'POST'
+  const body = JSON.stringify({ device_unique_id: device || null })
+  const ask = (isAnonymous: boolean) =>
+    apiRequest<FileConfig>('/print/file-config/get-config', { method, body, isAnonymous })
+  return ask(false).catch((error) => {
+    if (isLoginRefused(error)) return ask(true)
+    throw error
+  })
+}
 
 export const saveFileConfig = (body: object) => apiPost('/print/file-config/save-config', body)
 

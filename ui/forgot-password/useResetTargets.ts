@@ -6,7 +6,7 @@ import type { ResetTarget } from '../api/records'
 import { keptRecord } from '../browser-storage'
 import { reasonOf, toast } from '../feedback'
 import { t } from '../i18n'
-import { askCloud, type DeviceBoundTenant } from '../login/useDeviceBoundTenant'
+import { type DeviceBoundTenant, readBoundTenant } from '../login/useDeviceBoundTenant'
 import { PHONE } from '../rules'
 
 const isSame = (one: unknown, other: unknown) => String(one) === String(other)
@@ -44,7 +44,7 @@ export function useResetTargets() {
   })
 
   async function loadDeviceBoundTenant() {
-    deviceBoundTenant.value = await askCloud().catch(() => null)
+    deviceBoundTenant.value = await readBoundTenant().catch(() => null)
   }
 
   /** Whatever a question still brings belongs to another number, or to nobody. */

@@ -16,14 +16,14 @@ export function useDeviceBoundTenant() {
 
   /** Never fails. */
   async function loadDeviceBoundTenant() {
-    deviceBoundTenant.value = (await askCloud().catch(() => null)) ?? fromWizard()
+    deviceBoundTenant.value = (await readBoundTenant().catch(() => null)) ?? fromWizard()
   }
 
   return { deviceBoundTenant, loadDeviceBoundTenant }
 }
 
-/** Nothing for a terminal that belongs to no store. */
-export async function askCloud(): Promise<DeviceBoundTenant | null> {
+/** Asks the cloud; nothing for a terminal that belongs to no store. */
+export async function readBoundTenant(): Promise<DeviceBoundTenant | null> {
   const device = await askDeviceId()
   if (!device) return null
   const { data } = await getFileConfig(device)

@@ -12,8 +12,11 @@ const labelled = (keys: Record<string, MessageKey>, code: string) => {
   const key = keys[code]
   return key ? t(key) : code
 }
-/** Some texts of the cloud end in a full stop, which a cell has no use for. */
-const trimmed = (text: string) => text.trim().replace(/[.。]$/, '')
+/** Some texts of the cloud end in a full stop, which a cell has no use for, and some are numbers. */
+const trimmed = (text: string) =>
+  String(text)
+    .trim()
+    .replace(/[.。]$/, '')
 
 export const formatTs = (time: unknown): string => (time ? (localTime(time) ?? String(time)) : '')
 

@@ -91,6 +91,7 @@ test('a line tells what is known, in words where there are words', () => {
   expect(getActionText('clear_records')).toBe('清空记录')
   expect(getActionText('update_flow')).toBe('update_flow')
   expect(getMessageTypeText(' something new. ')).toBe('something new')
+  expect(getMessageTypeText(17 as never)).toBe('17')
   expect(formatLocalTs('2027-03-01T09:36:42.123Z')).toBe('2027-03-01 09:36:42')
   const printer = '前台'
   expect(

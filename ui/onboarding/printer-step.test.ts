@@ -133,14 +133,32 @@ test.each([
   },
 )
 
-test('a record whose answer got lost is not made twice', async () => {
-  const { select, config, ended } = await open()
+test.each(['unreachable', { status: 504 }] as const)(
+  'a record whose answer got lost (%j) is not made twice',
+  async (lost) => {
+    const { select, config, ended } = await open()
+    select.selectPrinter({ name: 'Laser', displayName: '', isDefault: false })
+    config.printerForm.papers = ['A4']
+    cloud.replies['/print/printer/create-guest'] = lost
+    await config.handleSave()
+    // Whether it is there can be read from the store's list alone.
+    cloud.replies[DOCUMENTS] = 'unreachable'
+    await config.handleSave()
+    expect(toasts).toEqual([expect.stringMatching(/^error/), `error: ${t('common.networkError')}`])
+    expect(ended).not.toHaveBeenCalled()
+
+    cloud.replies[DOCUMENTS] = { data: [{ id: 2, name: 'Laser' }] }
+    await config.handleSave()
+    expect(ended).toHaveBeenCalledOnce()
+    expect(cloud.bodiesOf('/print/printer/create-guest')).toHaveLength(1)
+  },
+)
+
+test('once the login has ended, the record is made as a guest’s', async () => {
+  const { select, config, ended } = await open(false)
   select.selectPrinter({ name: 'Laser', displayName: '', isDefault: false })
   config.printerForm.papers = ['A4']
-  cloud.replies['/print/printer/create-guest'] = () => {
-    cloud.replies[DOCUMENTS] = { data: [{ id: 2, name: 'Laser' }] }
-    return 'unreachable'
-  }
+  cloud.replies['/print/printer/create'] = { status: 401 }
   await config.handleSave()
   expect(ended).not.toHaveBeenCalled()
   await config.handleSave()

@@ -5,7 +5,7 @@ import {
   getGuestPrinterConfig,
   type TerminalIds,
 } from '../api/printers'
-import { RequestError } from '../api/request-error'
+import { isLoginRefused, mayHaveWorked, RequestError } from '../api/request-error'
 import { contentOf } from '../api/sign-in'
 import { keptRecord } from '../browser-storage'
 import { reasonOf, toast } from '../feedback'
@@ -31,7 +31,6 @@ const USUAL_PAPERS = ['A3', 'A4', 'B4', 'B5'].map(paper)
 
 interface Options {
   printerSelect: ReturnType<typeof usePrinterSelect>
-  /** before anybody has logged in the cloud takes the record from a guest */
   fromLogin: () => boolean
   onSaved: () => void
 }
@@ -60,13 +59,17 @@ export function usePrinterConfig({ printerSelect, fromLogin, onSaved }: Options)
     }
   }
 
-  /** The last record was sent, but no answer came: it may be there. */
+  /** A record was sent, and nobody knows what became of it: it may be there. */
   let isUnsure = false
+  /** Fails when nobody can tell: better no record yet than a second one. */
   async function isRecorded(name: string) {
     if (!isUnsure) return false
-    await printerSelect.loadBoundPrinters()
+    await printerSelect.readBoundPrinters()
     return printerSelect.isPrinterBound(name)
   }
+
+  /** Before anybody has logged in, and once that login has ended, the cloud takes the record from a guest. */
+  let isGuest = fromLogin()
 
   async function handleSave() {
     const name = selectedPrinter.value
@@ -84,11 +87,10 @@ export function usePrinterConfig({ printerSelect, fromLogin, onSaved }: Options)
       ...({ terminal_id, store_id, tenant_id } as TerminalIds),
     }
     try {
-      if (!(await isRecorded(name))) {
-        await (fromLogin() ? createGuestPrinter : createPrinter)(printer)
-      }
+      if (!(await isRecorded(name))) await (isGuest ? createGuestPrinter : createPrinter)(printer)
     } catch (error) {
-      isUnsure = error instanceof RequestError && error.status === undefined
+      isUnsure ||= mayHaveWorked(error)
+      isGuest ||= error instanceof RequestError && isLoginRefused(error)
       toast.error(reasonOf(error, t('onboarding.printerAddFailed')))
       return
     }

@@ -7,7 +7,6 @@ import {
   type InstalledPrinter,
   type TerminalIds,
 } from '../api/printers'
-import { contentOf } from '../api/sign-in'
 import { keptRecord } from '../browser-storage'
 import { toast } from '../feedback'
 import { t } from '../i18n'
@@ -36,17 +35,14 @@ export function usePrinterSelect(onNext: () => void) {
   const isPrinterBound = (name: string) =>
     [...state.boundPrinters, ...state.boundPhotoPrinters].some((printer) => printer.name === name)
 
-  async function loadBoundPrinters() {
+  /** Fails when the cloud does not tell them. */
+  async function readBoundPrinters() {
     const { terminal_id, store_id, tenant_id } = keptRecord('terminalInfo') ?? {}
     if (!terminal_id) return
     const ids = { terminal_id, store_id, tenant_id } as TerminalIds
-    try {
-      const lists = await Promise.all([getMobilePrinterList(ids), getPhotoPrinterList(ids)])
-      state.boundPrinters = activeOf(contentOf(lists[0]))
-      state.boundPhotoPrinters = activeOf(contentOf(lists[1]))
-    } catch (error) {
-      console.error('[PrinterStep] the printers of the store cannot be read:', error)
-    }
+    const lists = await Promise.all([getMobilePrinterList(ids), getPhotoPrinterList(ids)])
+    state.boundPrinters = activeOf(lists[0].data)
+    state.boundPhotoPrinters = activeOf(lists[1].data)
   }
 
   let reading: Promise<void> | undefined
@@ -93,7 +89,11 @@ export function usePrinterSelect(onNext: () => void) {
     else state.stage = 'config'
   }
 
-  onMounted(loadBoundPrinters)
+  onMounted(() =>
+    readBoundPrinters().catch((error) =>
+      console.error('[PrinterStep] the printers of the store cannot be read:', error),
+    ),
+  )
   whilePageShown(READ_EVERY, () => {
     if (state.stage === 'select') void loadSystemPrinters()
   })
@@ -104,15 +104,15 @@ export function usePrinterSelect(onNext: () => void) {
     getPrinterName,
     isPrinterBound,
     getPhotoMethodLabel,
-    loadBoundPrinters,
+    readBoundPrinters,
     loadSystemPrinters,
     selectPrinter,
     handleNext,
   }
 }
 
-const activeOf = <Printer extends { is_active?: boolean | number }>(list: Printer[]) =>
-  Array.isArray(list) ? list.filter(({ is_active }) => isOn(is_active ?? true)) : []
+const activeOf = <Printer extends { is_active?: boolean | number }>(list: Printer[] = []) =>
+  list.filter(({ is_active }) => isOn(is_active ?? true))
 
 const getPrinterName = ({ name }: InstalledPrinter) => name
 

@@ -1,9 +1,9 @@
 import type { UserInfo } from '../api/records'
 import { t } from '../i18n'
 
-/** The first of several fields that says something. */
+/** The first of several fields that says something in words. */
 const first = (profile: UserInfo, ...names: string[]): string => {
-  const value = names.map((name) => profile[name]).find(Boolean)
+  const value = names.map((name) => profile[name]).find((said) => said && typeof said !== 'object')
   return value === undefined ? '' : String(value)
 }
 

@@ -35,6 +35,7 @@ test.each([
   ],
   [{ avatar: '  ', avatar_url: 'https://a' }, { picture: '' }],
   [{}, { phone: '', initial: 'U' }],
+  [{ store: { id: 1 }, store_name: 'North' }, { store: 'North' }],
   [{ name: '𠮷田' }, { initial: '𠮷' }],
 ])('the profile %j reads %j', (profile, shown) => {
   expect(readProfile(profile)).toMatchObject(shown)

@@ -26,6 +26,7 @@ export function usePhoneVerify({ actions, isWanted, identify, onIdentified }: Ve
     onFailed: (error) => toast.error(reasonOf(error, t('register.requestFailedRetry'))),
   })
   function handleSendCode() {
+    // Meant so: in the wizard the Enter key asks for another code also during the countdown.
     if (codeRequest.countdown) return
     if (phoneForm.phone.length !== PHONE_LENGTH) toast.warning(t('register.wrongPhone'))
     else codeRequest.ask()

@@ -14,7 +14,10 @@ import { usePhoneVerify } from './usePhoneVerify'
 const READING_TIME = 1200
 const CALM = 300
 
-/** One merchant's way from his phone to a store. Once the page is left, nothing of it goes on. */
+/**
+ * One merchant's way from his phone to a store. Once the page is left, nothing of it goes on. The wizard leads
+ * him the same way by steps of its own (`onboarding/register`): what changes here often changes there, too.
+ */
 export function useRegistration(form: () => FormBridge | null, opening = useApiAgent()) {
   let isWanted = true
   onUnmounted(() => {

@@ -1,6 +1,7 @@
 import type { AppBridge } from '../../src/preload/app-bridge'
 import { bridge, bridgeHas } from '../bridge'
 import { t } from '../i18n'
+import { useSettingsStore } from '../stores/settings'
 
 /** What the bridge lacks counts as done. */
 export const done = async (name: keyof AppBridge, ask: () => Promise<unknown>) =>
@@ -9,13 +10,20 @@ export const done = async (name: keyof AppBridge, ask: () => Promise<unknown>) =
 /** Both are tried; the old store's orders must not print under the new one. */
 export async function clearThisPc() {
   const [config, queue] = await Promise.allSettled([
-    done('clearLocalConfig', () => bridge.clearLocalConfig()),
+    done('clearLocalConfig', clearConfig),
     done('clearPrintQueueFiles', () => bridge.clearPrintQueueFiles()),
   ])
   for (const attempt of [config, queue]) if (attempt.status === 'rejected') throw attempt.reason
   if (config.status === 'fulfilled' && config.value === false) {
     throw new Error(t('common.unknownError'))
   }
+}
+
+async function clearConfig() {
+  const isCleared = await bridge.clearLocalConfig()
+  // The operator goes on in his language, and so does the next start.
+  if (isCleared) await useSettingsStore().keepLanguage()
+  return isCleared
 }
 
 /**

@@ -2,9 +2,11 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { createApp } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { keepText, keptText } from '../browser-storage'
+import { showLocale } from '../i18n'
 import { useDeviceBinding } from '../shell/device-binding'
 import { useLayoutStart } from '../shell/layout-start'
 import { useOnboardingStore } from '../stores/onboarding'
+import { useSettingsStore } from '../stores/settings'
 import { useUserStore } from '../stores/user'
 import { inComponent } from '../test-tools/in-component'
 import { setUpPage } from '../test-tools/test-page'
@@ -73,6 +75,20 @@ test('starting over leaves nothing of the old store, and marks the terminal for 
     expect(asked, step).toContain(step)
   }
   expect([told.routes, told.toasts[0]?.split(':')[0]]).toEqual([['/onboarding'], 'success'])
+})
+
+test('the next start speaks the operator’s language, even after a wipe that stopped half-way', async () => {
+  const usual = await main.bridge.getLocalConfig()
+  await useSettingsStore().updateSettings({ language: 'ko-KR' })
+  main.answer('clear-local-config', () => {
+    void main.bridge.updateAppConfig({ language: usual?.language })
+    return true
+  })
+  main.instead('clear-print-queue-files', { error: 'held' })
+  await choose().startOver.run()
+  // The quit empties the browser's storage.
+  expect(await main.bridge.getLocalConfig()).toMatchObject({ language: 'ko-KR' })
+  showLocale('zh-CN')
 })
 
 test('a wipe that fails is told, and goes on where it stopped', async () => {

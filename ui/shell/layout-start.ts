@@ -51,22 +51,39 @@ export function useLayoutStart(binding: ReturnType<typeof useDeviceBinding>) {
     if (!isBound) return
     if (router.currentRoute.value.path === '/onboarding') return leadTo('/print')
     isChecking.value = false
-    if (!user.isLoggedIn) return
-    await user.fetchUserInfo().catch((error) => console.warn('[Layout] no profile:', error))
+    await readProfile()
   }
 
-  let unsubscribe: (() => void) | undefined
+  let lacksProfile = false
+  async function readProfile() {
+    lacksProfile = false
+    if (!user.isLoggedIn) return
+    await user.fetchUserInfo().catch((error) => {
+      console.warn('[Layout] no profile:', error)
+      lacksProfile = true
+    })
+  }
+
+  let subscriptions: (() => void)[] = []
   onMounted(() => {
     setTimeout(hideAppLoading, MASK_DELAY)
-    unsubscribe = bridge.onAutoPrintQueueUpdated((update) => {
-      if ('isPaused' in update && typeof update.isPaused === 'boolean') {
-        printQueue.setPauseState(update.isPaused)
-      }
-    })
+    subscriptions = [
+      bridge.onAutoPrintQueueUpdated((update) => {
+        if ('isPaused' in update && typeof update.isPaused === 'boolean') {
+          printQueue.setPauseState(update.isPaused)
+        }
+      }),
+      // After a power cut a PC is up before its network, and without a profile the menu lacks the settings.
+      bridge.onConnectionStatusChanged(({ connected }) => {
+        if (connected && lacksProfile) void readProfile()
+      }),
+    ]
     void readVersion()
     void start()
   })
-  onUnmounted(() => unsubscribe?.())
+  onUnmounted(() => {
+    for (const unsubscribe of subscriptions) unsubscribe()
+  })
 
   return { isChecking, appVersion }
 }

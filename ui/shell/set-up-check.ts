@@ -42,7 +42,7 @@ async function check(): Promise<boolean> {
     end()
     return remember(true)
   }
-  const answer = askCloud().then(remember, (error) => {
+  const answer = isBoundInCloud().then(remember, (error) => {
     if (!isUnknownDevice(error)) {
       console.warn('[Router] the cloud cannot tell whether this terminal is set up:', error)
       // Without an answer a working terminal goes on working, and the next navigation asks again.
@@ -64,7 +64,7 @@ async function hasMarker() {
   }
 }
 
-async function askCloud(): Promise<boolean> {
+async function isBoundInCloud(): Promise<boolean> {
   const device = await askDeviceId()
   if (!device) return false
   const { data } = await getFileConfig(device)

@@ -1,9 +1,9 @@
-import deployment from '../../deployment.json'
 import type { CloudId } from '../../src/shared/records/cloud'
 import { API_CONFIG } from '../api/config'
+import { deploymentTexts } from '../deployment-texts'
 
 /** What the cloud gives the administrator of a new store, unless its reply names another. */
-export const INITIAL_PASSWORD = deployment.texts.initialPassword
+export const initialPassword = () => deploymentTexts().initialPassword ?? ''
 
 const inFourSigns = (id: number) => id.toString(36).toUpperCase().padStart(4, '0').slice(-4)
 
@@ -31,5 +31,5 @@ export interface NewAdmin {
 /** Whom to log in as in a new store. */
 export const adminOf = ({ tenantId, storeIds, adminUsername, adminPassword }: NewAdmin) => ({
   username: adminUsername || buildAdminUsername(tenantId, storeIds?.[0]),
-  password: adminPassword || INITIAL_PASSWORD,
+  password: adminPassword || initialPassword(),
 })

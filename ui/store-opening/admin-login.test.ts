@@ -73,3 +73,14 @@ test.each(['login', 'rebind', 'register', 'cancel'] as const)(
     expect(seen.went).toEqual([byHand])
   },
 )
+
+test('the initial password and the texts that name it are those beside the installation', async () => {
+  vi.resetModules()
+  const { main } = await setUpPage()
+  main.instead('get-deployment-texts', { value: { initialPassword: '000111' } })
+  const { ensureLocale, t } = await import('../i18n')
+  const { adminOf } = await import('./admin-account')
+  await ensureLocale('zh-CN')
+  expect(adminOf({}).password).toBe('000111')
+  expect(t('register.phoneLoginSuffix')).toContain('000111')
+})

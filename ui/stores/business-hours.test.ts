@@ -25,6 +25,7 @@ test.each<[mode: number | string | undefined, FileConfig['business_hours'], stri
   [2, { 1: [day('10:00', '11:00')], 2: [day('00:00', '23:59')] }, '12:00', false],
   [2, { 2: [day('00:00', '01:00')] }, '12:00', true],
   [2, day('nine', '18:00'), '12:00', false],
+  [2, { start: 9, end: '18:00' } as never, '12:00', true],
   [2, undefined, '23:00', true],
   [3, day('00:00', '23:59'), '12:00', false],
   [undefined, day('09:00', '18:00'), '23:00', true],

@@ -9,10 +9,10 @@ const USUAL = { start: '09:00', end: '18:00' }
 
 type Hours = FileConfig['business_hours']
 
-/** Minutes of the day. */
-function minutesOf(time: string) {
-  const [hours, minutes] = time.split(':').map(Number)
-  return (hours ?? Number.NaN) * 60 + (minutes ?? Number.NaN)
+/** Minutes of the day. A full hour may come as its number. */
+function minutesOf(time: string | number) {
+  const [hours, minutes = 0] = String(time).split(':').map(Number)
+  return (hours ?? Number.NaN) * 60 + minutes
 }
 const clock = () => new Date().getHours() * 60 + new Date().getMinutes()
 

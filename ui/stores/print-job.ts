@@ -2,6 +2,7 @@ import type { CloudId } from '../../src/shared/records/cloud'
 import type { OrderItem, PrintTask } from '../../src/shared/records/print-task'
 import type { ArchiveEntry, QueueBoard, RecordType } from '../../src/shared/records/queue-data'
 import { t } from '../i18n'
+import { readerOf, recordsIn } from './record-reader'
 
 /** The print board's view of a task or of a record. */
 export interface PrintJob {
@@ -38,59 +39,68 @@ export interface PrintJob {
   add_time?: string
 }
 
-type Source = Partial<PrintTask & ArchiveEntry> & Record<string, unknown>
+const ITEM_STATES: OrderItem['status'][] = ['received', 'processing', 'completed', 'failed']
 
-export function convertToPrintJob(task: PrintTask | ArchiveEntry): PrintJob {
-  const source = task as Source
-  /** the first source that is neither absent nor empty */
-  const first = <Value>(...names: string[]) => {
-    for (const name of names) if (source[name]) return source[name] as Value
-    return undefined
-  }
-  // Order numbers can be numbers; the search reads texts.
-  const words = (...names: string[]) => {
-    const value = first<CloudId>(...names)
-    return value === undefined ? undefined : String(value)
-  }
+function readItem(item: OrderItem): OrderItem {
+  const { word, count } = readerOf(item)
   return {
-    id: first<CloudId>('id', 'order_id') ?? 0,
-    order_id: first('order_id'),
-    order_sn: first('order_sn'),
-    orderNo: words('orderNo', 'order_sn', 'order_no'),
-    fileName: words('fileName', 'file_name', 'originalName') ?? t('print.unknownFile'),
-    filePath: first('filePath', 'file_path'),
-    fileSize: first('fileSize', 'file_size'),
-    status: first('status') ?? 'received',
-    printerName: words('target_printer_alias', 'printerName', 'target_printer', 'targetPrinter'),
-    copies: first('copies') ?? 1,
-    progress: first('progress') ?? 0,
-    totalPages: first('totalPages', 'total_pages'),
-    createdAt: first('createdAt', 'create_time') ?? new Date().toISOString(),
-    completedAt: first('completedAt', 'end_time'),
-    archivedAt: first('archivedAt'),
-    error: first('error'),
-    isPriority: Boolean(first('isPriority', 'priority')),
-    isAutoTask: Boolean(first('isAutoTask', 'auto')),
-    isManualRetry: Boolean(first('isManualRetry')),
-    items: first('items') ?? [],
-    pickup_code: words('pickup_code', 'pickupCode'),
-    target_printer: words('target_printer', 'targetPrinter'),
-    printer_type: (source.printer_type ?? source.printerType) as number | undefined,
-    isCooldown: Boolean(first('isCooldown')),
-    cooldownTime: first('cooldownTime') ?? 0,
-    is_reprint: Boolean(first('is_reprint')),
-    add_time: first('add_time', 'added_at'),
+    ...item,
+    // Some orders name and count their files in another way.
+    ...{ name: word('name'), pages: word('pages') },
+    product_name: word('product_name'),
+    shrink: word('shrink'),
+    page_total: word('page_total'),
+    page_range: word('page_range'),
+    copy_num: count('copy_num'),
+    status: ITEM_STATES.find((state) => state === item.status),
+    error_message: word('error_message'),
   }
 }
 
-const listed = (entries: ArchiveEntry[], status: PrintJob['status'], record: RecordType) =>
-  entries.map((entry) => ({ entry, status, record }))
+export function convertToPrintJob(task: PrintTask | ArchiveEntry): PrintJob {
+  const { word, id, count, isSet } = readerOf(task)
+  return {
+    id: id('id', 'order_id') ?? 0,
+    order_id: id('order_id'),
+    order_sn: id('order_sn'),
+    orderNo: word('orderNo', 'order_sn', 'order_no'),
+    fileName: word('fileName', 'file_name', 'originalName') ?? t('print.unknownFile'),
+    filePath: word('filePath', 'file_path'),
+    fileSize: count('fileSize', 'file_size'),
+    status: (word('status') as PrintJob['status'] | undefined) ?? 'received',
+    printerName: word('target_printer_alias', 'printerName', 'target_printer', 'targetPrinter'),
+    copies: count('copies') ?? 1,
+    progress: count('progress') ?? 0,
+    totalPages: count('totalPages', 'total_pages'),
+    createdAt: word('createdAt', 'create_time') ?? new Date().toISOString(),
+    completedAt: word('completedAt', 'end_time'),
+    archivedAt: word('archivedAt'),
+    error: word('error'),
+    isPriority: isSet('isPriority', 'priority'),
+    isAutoTask: isSet('isAutoTask', 'auto'),
+    isManualRetry: isSet('isManualRetry'),
+    items: recordsIn(task.items).map(readItem),
+    pickup_code: word('pickup_code', 'pickupCode'),
+    target_printer: word('target_printer', 'targetPrinter'),
+    printer_type: count('printer_type', 'printerType') ?? 0,
+    isCooldown: isSet('isCooldown'),
+    cooldownTime: count('cooldownTime') ?? 0,
+    is_reprint: isSet('is_reprint'),
+    add_time: word('add_time', 'added_at'),
+  }
+}
+
+const listed = (
+  entries: ArchiveEntry[] | undefined,
+  status: PrintJob['status'],
+  record: RecordType,
+) => recordsIn(entries).map((entry) => ({ entry, status, record }))
 
 /** The records can hold thousands: only those that the board keeps become jobs. */
 export const finishedJobs = (
-  success: ArchiveEntry[] = [],
-  partial: ArchiveEntry[] = [],
-  failed: ArchiveEntry[] = [],
+  success?: ArchiveEntry[],
+  partial?: ArchiveEntry[],
+  failed?: ArchiveEntry[],
 ): PrintJob[] =>
   newestOf(
     [
@@ -101,27 +111,28 @@ export const finishedJobs = (
     ({ entry }) => timeOf(entry),
   ).map(({ entry, status, record }) => ({ ...convertToPrintJob(entry), status, record }))
 
-/** A task of the queue, in one of the states that the board knows. */
-export function queuedJob(task: PrintTask, known: PrintJob['status'][]): PrintJob {
-  const status = known.find((state) => state === task.status) ?? 'received'
-  return { ...convertToPrintJob(task), status }
-}
+/** The tasks of the queue, each in one of the states that the board knows. */
+export const queuedJobs = (queue: PrintTask[] | undefined, known: PrintJob['status'][]) =>
+  recordsIn(queue).map((task): PrintJob => {
+    const status = known.find((state) => state === task.status) ?? 'received'
+    return { ...convertToPrintJob(task), status }
+  })
 
 export const jobsOfBoard = ({
-  received = [],
+  received,
   completed,
   partialCompleted,
   failed,
 }: Partial<QueueBoard>): PrintJob[] =>
   withinBounds([
-    ...received.map((task) => queuedJob(task, ['processing'])),
+    ...queuedJobs(received, ['processing']),
     ...finishedJobs(completed, partialCompleted, failed),
   ])
 
 const MOST_FINISHED = 500
 export const isFinished = ({ status }: PrintJob) => status === 'completed' || status === 'failed'
 
-const timeOf = (job: Pick<Source, 'completedAt' | 'archivedAt' | 'createdAt'>) => {
+const timeOf = (job: Pick<ArchiveEntry | PrintJob, 'completedAt' | 'archivedAt' | 'createdAt'>) => {
   const { end_time, create_time } = job as Record<string, string | undefined>
   const time = job.completedAt || end_time || job.archivedAt || job.createdAt || create_time
   return time ? Date.parse(time) || 0 : Date.now()

@@ -151,3 +151,33 @@ test('a job takes the first name that says something, and its number as a text',
     status: 'received',
   })
 })
+
+test('odd values of one order leave the board as it is, and become texts', async () => {
+  const odd = {
+    id: 7,
+    order_sn: { number: 1 },
+    order_no: 2606,
+    file_name: null,
+    target_printer_alias: 80,
+    target_printer: ['HP'],
+    pickup_code: 4711,
+    add_time: {},
+    items: [
+      null,
+      'thesis.pdf',
+      { product_name: { zh: '论文' }, error_message: 17, page_range: 3, shrink: null, status: 5 },
+    ],
+  }
+  const lists = { received: [null, odd], completed: null, failed: [{ ...odd, id: 'f' }, 'x'] }
+  main.answer('get-all-queue-and-records', () => board(lists as never))
+  await store.fetchQueue()
+  expect(shown()).toEqual(['7 received', 'f failed failed'])
+  for (const job of store.jobs) {
+    expect(job).toMatchObject({ orderNo: '2606', printerName: '80', pickup_code: '4711' })
+    expect([job.target_printer, job.add_time]).toEqual([undefined, undefined])
+    expect(job.items).toEqual([{ error_message: '17', page_range: '3' }])
+  }
+
+  store.updateFromEventData({ queue: [odd, undefined, { id: 'b', items: {} }] } as never)
+  expect(shown()).toEqual(['7 received', 'b received', 'f failed failed'])
+})

@@ -11,7 +11,7 @@ import {
   isFinished,
   jobsOfBoard,
   type PrintJob,
-  queuedJob,
+  queuedJobs,
   withinBounds,
 } from './print-job'
 
@@ -66,7 +66,7 @@ export const usePrintQueueStore = defineStore('printQueue', () => {
 
   /** A task that stands in the queue and in the records shows once, as the queue has it. */
   function jobsOf({ queue, records }: QueueUpdate): PrintJob[] {
-    const active = queue.map((task) => queuedJob(task, ['processing', 'completed', 'failed']))
+    const active = queuedJobs(queue, ['processing', 'completed', 'failed'])
     const finished = records
       ? finishedJobs(records.success, records.partial, records.failed)
       : ofStatus('completed', 'failed')

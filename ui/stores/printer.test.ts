@@ -51,6 +51,12 @@ test.each([
   expect(cloud.bodiesOf(DOCUMENTS)).toHaveLength(1)
 })
 
+test('a printer whose name is a number has it as a text, and what is no list has no printers', async () => {
+  cloud.replies[DOCUMENTS] = { data: [{ id: 1, name: 80, alias: 1 }] }
+  cloud.replies[PHOTOS] = { data: { error: 'none' } }
+  expect(await store.fetchPrinters()).toEqual([{ id: 1, name: '80', alias: '1', type: 'mobile' }])
+})
+
 test('when one list is refused, the printers stay', async () => {
   await store.fetchPrinters()
   cloud.replies[DOCUMENTS] = { data: [] }

@@ -61,3 +61,28 @@ test('the language chosen last is shown, however slowly the texts of another arr
   expect([i18n.currentLocale(), failed.mock.calls.length]).toEqual(['ko-KR', 1])
   expect(languagesTold()).toEqual(['ja-JP', 'ko-KR', 'fr-FR'])
 })
+
+test('a foreign language in the browser’s storage leaves the operator’s as it is', async () => {
+  await page.main.bridge.updateAppConfig({ language: 'ja-JP' })
+  localStorage.setItem('app_settings', '{"theme":"dark","language":"xx"}')
+  const store = useSettingsStore()
+  expect(store.loadFromStorage()).toBe(false)
+  await store.syncFromMainConfig()
+  await expect.poll(i18n.currentLocale).toBe('ja-JP')
+  expect(new Set(languagesTold())).toEqual(new Set(['ja-JP']))
+})
+
+test('a start whose language cannot be loaded says so in words', async () => {
+  vi.resetModules()
+  const fresh = await import('../i18n')
+  const { toast: freshToast } = await import('../feedback')
+  const told = vi.spyOn(freshToast, 'error').mockReturnValue()
+  const { useSettingsStore: useFreshSettings } = await import('./settings')
+  const load = fresh.ensureLocale
+  vi.spyOn(fresh, 'ensureLocale').mockImplementation(async (code) => {
+    if (code === 'ja-JP') throw new Error('a damaged installation')
+    await load(code)
+  })
+  await useFreshSettings().applyLanguage('ja-JP')
+  expect(told.mock.calls).toEqual([[i18n.t('settings.languageSwitchFailed')]])
+})

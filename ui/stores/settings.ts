@@ -7,6 +7,7 @@ import {
   currentLocale,
   DEFAULT_LANGUAGE,
   ensureLocale,
+  isLanguage,
   isLocaleLoaded,
   showLocale,
   t,
@@ -55,10 +56,11 @@ export const useSettingsStore = defineStore('settings', () => {
   /** Whether there was something to read. */
   function loadFromStorage(): boolean {
     const kept = keptRecord('app_settings', (error) => console.error('加载设置失败:', error))
-    if (!kept) return false
+    // The main process knows the operator's language, and would take over a foreign one from here.
+    if (!kept || (kept.language && !isLanguage(kept.language))) return false
     settings.value = { ...defaults(), ...kept }
     applyTheme(settings.value.theme)
-    void applyLanguage(settings.value.language)
+    if (kept.language) void applyLanguage(kept.language)
     return true
   }
 
@@ -79,12 +81,12 @@ export const useSettingsStore = defineStore('settings', () => {
     }
   }
 
-  /** Completes when a language among the changes is shown, or has failed to load. */
-  async function updateSettings(changes: Partial<AppSettings>): Promise<void> {
+  /** Completes when a language among the changes is shown; false when it is not, or not for the next start. */
+  async function updateSettings(changes: Partial<AppSettings>): Promise<boolean> {
     settings.value = { ...settings.value, ...changes } as AppSettings
     saveToStorage()
     if (changes.theme) applyTheme(changes.theme)
-    if (changes.language) await applyLanguage(changes.language)
+    return changes.language ? applyLanguage(changes.language) : true
   }
 
   function applyTheme(theme: string) {
@@ -94,18 +96,32 @@ export const useSettingsStore = defineStore('settings', () => {
     document.body.classList.toggle('dark-theme', isDark)
   }
 
-  /** Completes when the page speaks the language, or keeps its own because the texts do not load. */
-  async function applyLanguage(code: string): Promise<void> {
+  /**
+   * Completes when the page speaks the language, or keeps its own because the texts do not load. Tells whether
+   * it does, and whether the main process has it on disk: a quit forgets what the page keeps.
+   */
+  async function applyLanguage(code: string): Promise<boolean> {
     wanted = code
-    void bridge.updateAppConfig({ language: code }).catch(() => {})
+    const onDisk = keepLanguage(code)
     try {
       if (!isLocaleLoaded(code)) await ensureLocale(code)
       if (wanted === code && currentLocale() !== code) showLocale(code)
+      return await onDisk
     } catch (error) {
       console.error('切换语言失败，语言包加载异常:', error)
-      toast.error(t('settings.languageSwitchFailed'))
+      // At the start no text is there yet.
+      await ensureLocale(DEFAULT_LANGUAGE).catch(() => {})
+      if (isLocaleLoaded(DEFAULT_LANGUAGE)) toast.error(t('settings.languageSwitchFailed'))
+      return false
     }
   }
+
+  /** For the main process's own texts, and for the next start. Whether that worked. */
+  const keepLanguage = (language = settings.value.language) =>
+    bridge.updateAppConfig({ language }).then(
+      ({ diskSaved }) => diskSaved !== false,
+      () => false,
+    )
 
   const toggleTheme = () =>
     updateSettings({ theme: settings.value.theme === 'dark' ? 'light' : 'dark' })
@@ -121,6 +137,7 @@ export const useSettingsStore = defineStore('settings', () => {
     updateSettings,
     applyTheme,
     applyLanguage,
+    keepLanguage,
     toggleTheme,
     resetSettings,
   }

@@ -3,6 +3,7 @@ import { keepRecord, keepText, keptRecord, keptText } from '../browser-storage'
 import { t } from '../i18n'
 import { setUpPage } from '../test-tools/test-page'
 import { DEVICE } from '../test-tools/usual-answers'
+import { queueSwitchRetry } from './switch-retry'
 import { useUserStore } from './user'
 
 const LOGIN = '/auth/auto-auth/login'
@@ -39,6 +40,19 @@ test('a login notes who and which terminal this is, and tells the page', async (
   ])
   expect(told).toHaveBeenCalledOnce()
 })
+
+test.each(['login', 'registerDevice'] as const)(
+  'what has waited for a login is sent again with the new one: %s',
+  async (way) => {
+    const SAVE = '/print/file-config/save-switch-config'
+    const data = { token: 'new', user: profile, switch_config: { is_dark: 1 } }
+    cloud.replies[LOGIN] = { data }
+    queueSwitchRetry({ key: 'is_voice', value: false, deviceUniqueId: DEVICE })
+    await useUserStore()[way](credentials)
+    await expect.poll(() => cloud.bodiesOf(SAVE)).toHaveLength(1)
+    expect(cloud.asked.find(({ path }) => path === SAVE)?.token).toBe('Bearer new')
+  },
+)
 
 const asked = { store_id: 72, company_name: 'company' }
 test.each([

@@ -1,8 +1,11 @@
+import deployment from '../../deployment.json'
 import type { BridgeRequests } from '../../src/shared/bridge/requests'
 import type { AppConfig } from '../../src/shared/records/app-config'
 
 export type Answers = {
-  [Channel in keyof BridgeRequests]: BridgeRequests[Channel]
+  [Channel in keyof BridgeRequests]: (
+    ...sent: Parameters<BridgeRequests[Channel]>
+  ) => ReturnType<BridgeRequests[Channel]> | Promise<ReturnType<BridgeRequests[Channel]>>
 }
 
 /** A terminal that was set up long ago, in a shop with nothing to do. A request without an answer here does not compile. */
@@ -20,7 +23,7 @@ export function usualAnswers(): Answers {
     language: 'zh-CN',
     printer_status_source: 'go',
   }
-  let onboardingState: ReturnType<Answers['get-onboarding-state']> = null
+  let onboardingState: ReturnType<BridgeRequests['get-onboarding-state']> = null
   const yes = () => ({ success: true }) as const
 
   return {
@@ -116,6 +119,24 @@ export function usualAnswers(): Answers {
     'retry-abandon-queue': () => ({ success: true, pendingCount: 0 }),
     'save-uninstall-config': yes,
     'reload-file-cleanup-config': () => ({ success: true, save_days: 1 }),
+
+    // The made-up cloud is reached from the page alone. The main process waits no longer than the page does.
+    'create-in-cloud': async ({ address, body, token }) => {
+      const headers = {
+        'Content-Type': 'application/json',
+        ...(token && { Authorization: `Bearer ${token}` }),
+      }
+      const patience = new AbortController()
+      setTimeout(() => patience.abort(new Error('no answer in time')), 30_000)
+      try {
+        const { signal } = patience
+        const reply = await fetch(address, { method: 'POST', headers, body, signal })
+        return { success: true, status: reply.status, text: await reply.text() }
+      } catch (error) {
+        return { success: false, error: String(error) }
+      }
+    },
+    'get-deployment-texts': () => deployment.texts,
 
     'open-announcements-window': yes,
     'check-for-update': () => ({

@@ -1,6 +1,6 @@
 import { anyText, count, id, isoTime, milliseconds, oneOf, orNull, type Rule, text } from '../forms'
 import { healthReport, takeHealthReport } from '../health-report'
-import { reportItem, undelivered } from '../orders/kept-orders'
+import { reportItem } from '../orders/kept-orders'
 import type { Frame, Shop } from '../shop'
 import type { Mailbox } from './mailbox'
 
@@ -39,16 +39,14 @@ export const linkFrames: Record<string, FrameKind> = {
 
   trigger_offline_push: {
     fields: { device_unique_id: text, terminal_id: count, timestamp: isoTime },
-    answer: missed,
+    answer: ({ mailbox, shop }) => mailbox.missed(shop),
   },
 
   request_offline_messages: {
     fields: { device_unique_id: text, last_message_id: orNull(text), timestamp: isoTime },
-    answer: (received) => {
-      const messages = missed(received)
-      received.mailbox.notices = []
-      return [{ type: 'offline_messages_response', messages, timestamp: now() }]
-    },
+    answer: ({ mailbox, shop }) => [
+      { type: 'offline_messages_response', messages: mailbox.answer(shop), timestamp: now() },
+    ],
   },
 
   update_order_item_status: {
@@ -77,19 +75,6 @@ export const linkFrames: Record<string, FrameKind> = {
       return []
     },
   },
-}
-
-/** Orders come again as they were until the terminal has confirmed them; a notice gets a new time. */
-function missed({ shop, device, mailbox }: Received): Frame[] {
-  const orders = undelivered(shop, device).map(({ sent_at, message }) => ({
-    at: sent_at,
-    frame: message,
-  }))
-  const notices = mailbox.notices.map(({ at, frame }) => ({
-    at,
-    frame: { ...frame, timestamp: now() },
-  }))
-  return [...orders, ...notices].sort((a, b) => a.at.localeCompare(b.at)).map(({ frame }) => frame)
 }
 
 const now = () => new Date().toISOString()

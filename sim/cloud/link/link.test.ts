@@ -93,7 +93,7 @@ test.each(sampleList)(
   },
 )
 
-test('what a terminal missed comes in its order: orders until confirmed, notices once', async () => {
+test('what a terminal missed comes later: notices once, then orders until confirmed', async () => {
   const before = await linkTerminal(cloud)
   cloud.cutLink()
   await before.closed
@@ -106,12 +106,12 @@ test('what a terminal missed comes in its order: orders until confirmed, notices
   expect(registration.is_reconnect).toBe(true)
   const order = { type: 'new_print_order', order_id }
   const notice = { type: 'cancel_print_order', order_id: cancelled.order_id }
-  expect(await missedMessages()).toMatchObject([order, notice])
+  expect(await missedMessages()).toMatchObject([notice, order])
   expect(await missedMessages()).toMatchObject([order])
   expect(cloud.notes).toContain(`heartbeat is lost: ${device} is not linked`)
 })
 
-test('a cancellation is told live and once more later, unless the order was reprinted', async () => {
+test('a cancellation is told live, at each return and with the next answer, also after a reprint', async () => {
   const { next, missedMessages } = await linkTerminal(cloud)
   const { order_id } = cloud.pushOrder(device)
   await next()
@@ -124,9 +124,21 @@ test('a cancellation is told live and once more later, unless the order was repr
   cloud.changeOrder(order_id, 'reprint')
   const types = [(await next()).type, (await next()).type, (await next()).type]
   expect(types).toEqual(['cancel_print_order', 'reprint_receive', 'reprint_order'])
-  expect(await missedMessages()).toMatchObject([
+  cloud.cutLink()
+  const back = await linkTerminal(cloud)
+  back.send({
+    type: 'trigger_offline_push',
+    device_unique_id: device,
+    terminal_id: 0,
+    timestamp: new Date().toISOString(),
+  })
+  const copies = [
+    { type: 'cancel_print_order', order_id },
     { type: 'reprint_order', order_id, order_data: { is_reprint: true } },
-  ])
+  ]
+  expect([await back.next(), await back.next()]).toMatchObject(copies)
+  expect(await back.missedMessages()).toMatchObject(copies)
+  expect(await back.missedMessages()).toMatchObject(copies.slice(1))
 })
 
 test('an order that a linked terminal does not confirm comes again and again', async () => {

@@ -35,7 +35,8 @@ function act(
   const order = { order_id, order_sn: dataOf(message).order_sn, timestamp }
   switch (action) {
     case 'again':
-      return groups.map((group) => group.message)
+      // What was taken back is ordered anew.
+      return groups.map(({ closed, message }) => (closed ? { ...message, timestamp } : message))
     case 'cancel':
       closeOrder(shop, order_id, 'cancelled')
       return [{ type: 'cancel_print_order', ...order, reason }]

@@ -2,7 +2,7 @@ import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type { Faults } from '../faults'
-import { keepOrder, undelivered } from '../orders/kept-orders'
+import { undelivered } from '../orders/kept-orders'
 import { notePush } from '../push-log'
 import type { Frame, Shop } from '../shop'
 import type { FrameKind } from './link-frames'
@@ -28,8 +28,6 @@ interface Surroundings {
   /** for what is told in the log only */
   log: (text: string) => void
 }
-
-const orderFrames = ['new_print_order', 'reprint_order']
 
 /** The WebSocket side: terminals register here, receive orders and confirm them. */
 export class OrderServer {
@@ -66,10 +64,8 @@ export class OrderServer {
   /** Sends a frame. A terminal that is away gets orders and notices when it is back, and nothing else. */
   push(device: string, frame: Frame) {
     const link = this.#links.get(device)
-    const isOrder = orderFrames.includes(frame.type)
     notePush(this.around.shop(), device, frame, Boolean(link))
-    if (isOrder) keepOrder(this.around.shop(), device, frame)
-    const isKept = isOrder || this.#mailbox(device).keep(frame, Boolean(link))
+    const isKept = this.#mailbox(device).keep(this.around.shop(), frame, Boolean(link))
     if (link) this.#send(link, device, frame)
     else if (!isKept) this.around.note(`${frame.type} is lost: ${device} is not linked`)
     this.around.changed()
@@ -133,7 +129,7 @@ export class OrderServer {
   }
 
   #mailbox(device: string): Mailbox {
-    const mailbox = this.#mailboxes.get(device) ?? new Mailbox()
+    const mailbox = this.#mailboxes.get(device) ?? new Mailbox(device)
     this.#mailboxes.set(device, mailbox)
     return mailbox
   }

@@ -1,6 +1,7 @@
 import type { Frame, Order, Shop } from '../shop'
 
 type Fields = Record<string, unknown>
+type Item = Order['items'][number]
 
 const statusTexts: Record<number, string> = {
   20: '已支付',
@@ -47,18 +48,24 @@ export const undelivered = (shop: Shop, device: string) =>
  * plus position.
  */
 export function reportItem(shop: Shop, report: Fields) {
-  const items = groupsOf(shop, report.order_id).flatMap((order) => order.items)
+  const { order_item_id: id } = report
+  const groups = groupsOf(shop, report.order_id)
+  const [only = { items: [] }, ...others] = groups
+  // Copying thousands of items for each report would take longer than all the rest.
+  const items = others.length ? groups.flatMap((order) => order.items) : only.items
+  const found = (key: unknown) => groups.flatMap((order) => itemsById(order).get(key) ?? [])[0]
   const item =
-    items.find(({ order_item_id }) => order_item_id === report.order_item_id) ??
-    items.find(({ order_item_id }) => sameId(order_item_id, report.order_item_id)) ??
-    items[Number(report.order_item_id) - Number(report.order_id) * 1000]
+    found(id) ??
+    found(String(id)) ??
+    found(Number(id)) ??
+    items[Number(id) - Number(report.order_id) * 1000]
   if (!item) return
   // The receipt of an order that was sent again says nothing new of an item that prints already.
   if (report.status !== 'received' || item.status === 'sent') {
     item.status = String(report.status)
     item.error_message = (report.error_message as string | null | undefined) ?? null
   }
-  const order_status = orderStatus(items.map(({ status }) => status))
+  const order_status = orderStatus(items)
   return { order_status, order_status_text: statusTexts[order_status] }
 }
 
@@ -66,13 +73,24 @@ export function closeOrder(shop: Shop, orderId: unknown, why: string) {
   for (const order of groupsOf(shop, orderId)) order.closed = why
 }
 
-function orderStatus(items: string[]) {
-  const count = (status: string) => items.filter((item) => item === status).length
-  if (count('sent') === items.length) return 20
-  if (count('processing') > 0) return 30
-  if (count('completed') === items.length) return 40
-  if (count('failed') === items.length) return 36
-  return count('completed') > 0 && count('failed') > 0 ? 35 : 30
+const indexes = new WeakMap<Order['items'], Map<unknown, Item>>()
+
+/** An order can have thousands of items, and each is reported several times. */
+function itemsById({ items }: Order) {
+  const index = indexes.get(items) ?? new Map(items.map((item) => [item.order_item_id, item]))
+  indexes.set(items, index)
+  return index
+}
+
+function orderStatus(items: Item[]) {
+  const counts: Record<string, number> = {}
+  for (const { status } of items) counts[status] = (counts[status] ?? 0) + 1
+  const { sent = 0, processing = 0, completed = 0, failed = 0 } = counts
+  if (sent === items.length) return 20
+  if (processing > 0) return 30
+  if (completed === items.length) return 40
+  if (failed === items.length) return 36
+  return completed > 0 && failed > 0 ? 35 : 30
 }
 
 /** Ids come back as number or text, whichever way they were sent. */

@@ -35,6 +35,7 @@ afterEach(() => {
 })
 
 test.each([
+  ['look at what prints', printing],
   ['clean-up', cleanUp],
   ["clearing of the page's data", clearPageData],
   ["window's end", window.destroy],

@@ -52,13 +52,23 @@ test.each([
   expect(await check([{ id: 'a', order_no: 'N1', ...task }])).toEqual(nothing)
 })
 
-test.each([' \n', '{"queue": [', '{}', '{"queue": {}}', 'null'])(
-  'a queue file with %j counts as an empty queue',
-  async (text) => {
-    vi.spyOn(console, 'error').mockReturnValue()
+test.each([' \n', '{}', 'null'])('a queue file with %j counts as an empty queue', async (text) => {
+  fs.writeFileSync(file, text)
+  expect(await checkProcessingPrintTasks()).toEqual(nothing)
+  fs.rmSync(file)
+  expect(await checkProcessingPrintTasks()).toEqual(nothing)
+})
+
+test('a queue file that nobody can read does not pass for an empty one', async () => {
+  for (const text of ['{"queue": [', '{"queue": {}}']) {
     fs.writeFileSync(file, text)
-    expect(await checkProcessingPrintTasks()).toEqual(nothing)
-    fs.rmSync(file)
-    expect(await checkProcessingPrintTasks()).toEqual(nothing)
-  },
-)
+    await expect(checkProcessingPrintTasks()).rejects.toThrow()
+  }
+  vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out')
+  const held = Object.assign(new Error('held'), { code: 'EBUSY' })
+  vi.spyOn(fs, 'readFileSync').mockImplementation(() => {
+    throw held
+  })
+  await expect(checkProcessingPrintTasks()).rejects.toBe(held)
+  vi.restoreAllMocks()
+})

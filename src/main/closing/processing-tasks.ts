@@ -13,37 +13,28 @@ type StoredTask = Omit<PrintTask, 'status'> & {
   created_at?: string | number
 }
 
-/** Tells from the queue file what is being printed right now. Never fails: no answer is "nothing". */
+/** Tells from the queue file what is being printed right now. Fails when nobody can tell. */
 export async function checkProcessingPrintTasks(): Promise<ProcessingTaskCheck> {
-  try {
-    const queue = readQueue()
-    const now = Date.now()
-    const processing = queue.filter((task) => isPrinting(task, now))
-    const queuing = queue.filter((task) => ['queuing', 'QUEUING'].includes(task?.status ?? ''))
-    return {
-      hasProcessingTasks: processing.length + queuing.length > 0,
-      processingTasks: processing.map((task) => ({ id: task.id, orderNo: orderNumber(task) })),
-      processingCount: processing.length,
-      queuingCount: queuing.length,
-      orderNos: [...processing, ...queuing].flatMap((task) => orderNumber(task) || []),
-    }
-  } catch (error) {
-    console.error('[Main] print queue not checked:', (error as Error).message)
-    return {
-      hasProcessingTasks: false,
-      processingTasks: [],
-      processingCount: 0,
-      queuingCount: 0,
-      orderNos: [],
-    }
+  const queue = readQueue()
+  const now = Date.now()
+  const processing = queue.filter((task) => isPrinting(task, now))
+  const queuing = queue.filter((task) => ['queuing', 'QUEUING'].includes(task?.status ?? ''))
+  return {
+    hasProcessingTasks: processing.length + queuing.length > 0,
+    processingTasks: processing.map((task) => ({ id: task.id, orderNo: orderNumber(task) })),
+    processingCount: processing.length,
+    queuingCount: queuing.length,
+    orderNos: [...processing, ...queuing].flatMap((task) => orderNumber(task) || []),
   }
 }
 
 function readQueue(): StoredTask[] {
   const reading = readJsonFile(findQueueFile('print-queue.json'))
-  if (reading.state === 'read') return (reading.value as { queue?: StoredTask[] }).queue ?? []
   if (reading.state === 'locked') throw reading.error
-  return []
+  if (reading.state === 'damaged' && !reading.isBlank) throw new Error(reading.damage)
+  const stored =
+    reading.state === 'read' ? (reading.value as { queue?: StoredTask[] } | null) : null
+  return stored?.queue ?? []
 }
 
 function isPrinting(task: StoredTask, now: number) {

@@ -5,7 +5,7 @@ import {
 } from '../../modules/auto-print/cleaner-folders'
 import { getLocalLogger } from '../../modules/local-logger'
 import type { FileCleanupOptions } from '../../shared/bridge/requests'
-import { boundLogDays } from '../../shared/log-days'
+import { boundLogDays } from '../../shared/log-retention'
 import type { ShellContext } from '../context'
 
 /** Takes over how long the operation log stays, and which folders the cleaner looks after. */

@@ -12,10 +12,12 @@ const file = findQueueFile('print-queue.json')
 const text = '应用更新强制中断：相关任务已标记为失败，请手动重打'
 const report = vi.fn()
 const item = (order_item_id?: number) => ({ order_item_id }) as OrderItem
+const whole = { isWhole: true, items: [0] }
 const tasks = () =>
   [
     { id: 'printing', status: 'processing', items: [item(1), item(), item(2), item(3)] },
     { id: 'waiting', status: 'received', items: [item(4)] },
+    { id: 'coming out', status: 'processing', items: [item(6)], handedOver: [whole] },
     { id: 'old', status: 'QUEUING', files: [item(5)], error_message: '缺纸', error_type: 'paper' },
   ] as unknown as PrintTask[]
 
@@ -49,9 +51,10 @@ test.each(['the store', 'the file alone'])(
     expect(queue).toMatchObject([
       { ...ended, error_message: text, error_type: 'system_interrupt' },
       { status: 'received' },
+      { status: 'processing' },
       { ...ended, error_message: '缺纸', error_type: 'paper' },
     ])
-    expect(queue[0].force_finalized_at).toBe(queue[2].force_finalized_at)
+    expect(queue[0].force_finalized_at).toBe(queue[3].force_finalized_at)
     expect(sent.at(-1)).toMatchObject(['auto-print-queue-updated', { queue }])
     expect(await finalizeTasks(context)).toEqual({ success: true, finalizedCount: 0 })
   },

@@ -1,4 +1,5 @@
 import { FileLists } from '../../modules/order/stored-lists'
+import { isHandedOver } from '../../modules/print-queue/hand-over'
 import { readJsonFile } from '../../modules/state-file'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import type { PrintQueueHandler } from '../collaborators'
@@ -18,7 +19,8 @@ export async function finalizeTasks(ctx: ShellContext) {
     const lists = ctx.getUnifiedQueueManager() ?? openQueueFile()
     const changed = lists.changeQueue((live: PrintTask[]) => {
       queue = live
-      affected = live.filter(({ status }) => IN_PRINT.includes(status ?? ''))
+      // What Windows has whole comes out all the same, and the new version sees to it.
+      affected = live.filter((task) => IN_PRINT.includes(task.status ?? '') && !isHandedOver(task))
       for (const task of affected) interrupt(task, now)
       return affected.length > 0
     })

@@ -138,14 +138,16 @@ test('the task store is emptied in memory and on disk', async () => {
   expect(JSON.parse(read('print-queue.json')).queue).toEqual([])
 })
 
-test('a store that was not known before resets what is known of the printers', async () => {
-  const checker = { onTerminalReconnect: vi.fn() }
+test('only another store than before resets what is known of the printers', async () => {
+  const calls: string[] = []
+  const note = (name: string) => () => void calls.push(name)
+  const checker = { startAnew: note('start'), onTerminalReconnect: note('reset') }
   const updater = { setStoreId: vi.fn(), setTerminalId: vi.fn() }
   Object.assign(running, { checker, updater })
-  for (const id of ['', '5', '5']) await ask('set-store-id', id)
-  expect(checker.onTerminalReconnect).toHaveBeenCalledOnce()
+  for (const id of ['', '5', '5', '', '5']) await ask('set-store-id', id)
+  expect(calls).toEqual(['start'])
   expect(await ask('set-store-id', '6')).toEqual({ success: true })
-  expect(checker.onTerminalReconnect).toHaveBeenCalledTimes(2)
+  expect(calls).toEqual(['start', 'reset'])
   expect(updater.setStoreId).toHaveBeenLastCalledWith('6')
   updater.setTerminalId.mockImplementation(() => {
     throw new Error('gone')

@@ -72,11 +72,14 @@ export function register(ctx: ShellContext) {
     },
     'set-store-id': (id) =>
       orFailure(() => {
-        const isOtherStore = Boolean(id) && storeId !== id
-        storeId = id
+        const before = storeId
+        storeId = id || before
         ctx.getUpdateChecker()?.setStoreId(id)
-        // What is known of the printers belongs to the store before; a shop just set up had no patrol.
-        if (isOtherStore) ctx.getPrinterHealthChecker()?.onTerminalReconnect()
+        const checker = ctx.getPrinterHealthChecker()
+        // A shop just set up had no patrol. What is known from the last run stays.
+        if (!before && id) void checker?.startAnew()
+        // What is known of the printers belongs to the store before.
+        else if (storeId !== before) checker?.onTerminalReconnect()
         return { success: true }
       }),
     'set-terminal-id': (id) =>

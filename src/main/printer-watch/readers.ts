@@ -65,6 +65,7 @@ export const readers = {
     return this.getPrinterState(printerName)
   },
 
+  /** Nobody calls it yet. */
   getHostProbe(this: PrinterWatch, host: string): (HostProbeEntry & { stale: boolean }) | null {
     const probe = this.hostProbes.get(host)
     return probe ? { ...probe, stale: isOlder(probe.updatedAt, HOST_STALE_MS) } : null

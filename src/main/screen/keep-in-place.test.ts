@@ -37,3 +37,17 @@ test.each<[string, PagePlace['mayAsk'], string, boolean]>([
   expect(mayAsk(event, channel)).toBe(answered)
   expect(mayAsk({ ...event, senderFrame: null }, channel)).toBe(false)
 })
+
+test('a page that must rest is answered once in that time, however often it asks', () => {
+  vi.useFakeTimers()
+  const sender = new TestContents().asContents
+  const event = { sender, senderFrame: { url: own } } as IpcMainInvokeEvent
+  keepInPlace(sender, { isOwn, mayAsk: ['open-external-url'], restMs: 1000 })
+  const answers = Array.from({ length: 21 }, () => {
+    const answer = mayAsk(event, 'open-external-url')
+    vi.advanceTimersByTime(100)
+    return answer
+  })
+  vi.useRealTimers()
+  expect(answers.flatMap((answer, index) => (answer ? index : []))).toEqual([0, 10, 20])
+})

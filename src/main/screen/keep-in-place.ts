@@ -13,9 +13,12 @@ export interface PagePlace {
   onOutside?(address: string): void
   /** what the page may ask of the main process */
   mayAsk?: 'everything' | Channel[]
+  /** what it asks sooner after the last answer is refused: a page from the web could open windows without end */
+  restMs?: number
 }
 
 const places = new WeakMap<WebContents, PagePlace>()
+const lastAnswers = new WeakMap<PagePlace, number>()
 
 /** How every page runs: without Node, and apart from its preload script. */
 export const ISOLATED: WebPreferences = {
@@ -51,9 +54,17 @@ export function keepInPlace(contents: WebContents, place: PagePlace = { isOwn: (
   )
 }
 
-/** Whether a request comes from a page that may make it, at an address of its own. */
+/** Whether a request comes from a page that may make it now, at an address of its own. */
 export function mayAsk({ sender, senderFrame }: IpcMainInvokeEvent, channel: string): boolean {
   const place = places.get(sender)
   if (!place?.mayAsk || !senderFrame || !place.isOwn(senderFrame.url)) return false
-  return place.mayAsk === 'everything' || place.mayAsk.includes(channel as Channel)
+  if (place.mayAsk !== 'everything' && !place.mayAsk.includes(channel as Channel)) return false
+  return place.restMs === undefined || hasRested(place, place.restMs)
+}
+
+function hasRested(place: PagePlace, milliseconds: number) {
+  const now = performance.now()
+  if (now - (lastAnswers.get(place) ?? Number.NEGATIVE_INFINITY) < milliseconds) return false
+  lastAnswers.set(place, now)
+  return true
 }

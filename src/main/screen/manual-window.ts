@@ -50,6 +50,7 @@ function createManualWindow() {
     isOwn: (address) => isSameOrigin(address, releasePlatform),
     onNewWindow: (address) => void load(address),
     mayAsk: ['open-external-url'],
+    restMs: 1000,
   })
   void load(`${releasePlatform}/site/manual`)
   return window

@@ -1,6 +1,9 @@
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 
+/** Where the page comes from in a development run. */
+export const DEV_SERVER = process.env.PAGE_SERVER ?? 'http://localhost:5173'
+
 /**
  * Whether an address is that of a file, wherever in it the address points. The browser writes special
  * characters and the drive letter in a way of its own, so the paths are compared.

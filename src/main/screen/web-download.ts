@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { app, type DownloadItem, session, shell } from 'electron'
 import type { Answer, WebDownload } from '../../shared/bridge/requests'
-import { toSafeFileName } from '../safe-file-name'
+import { toSafeFileName } from './download-name'
 import { isWebAddress } from './web-address'
 
 const TIME_LIMIT_MS = 60_000

@@ -81,11 +81,20 @@ test('without a readable file the defaults hold, nothing is written, and no secr
   complaints.mockRestore()
 
   resetLocalConfig()
-  expect([isConfigCorrupted(), fs.existsSync(file), fs.existsSync(backup)]).toEqual([
-    false,
-    false,
-    true,
-  ])
+  expect([isConfigCorrupted(), fs.existsSync(file)]).toEqual([false, false])
+})
+
+test('a wipe leaves nothing that a damaged file could bring back', () => {
+  setClosePassword('hunter2')
+  for (const is_dark of [true, false]) {
+    appConfig.is_dark = is_dark
+    saveLocalConfig()
+  }
+  fs.copyFileSync(file, `${file}.tmp`)
+  expect(resetLocalConfig()).toBe(true)
+  expect(fs.readdirSync(path.dirname(file))).toEqual([])
+  loadText('{"is_dark":')
+  expect(hasClosePassword()).toBe(false)
 })
 
 test.each([

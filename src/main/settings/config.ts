@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
 import { writeStateFileSync } from '../../modules/state-file'
-import { boundLogDays } from '../../shared/log-days'
+import { boundLogDays } from '../../shared/log-retention'
 import { readPackagedJson } from '../../shared/packaged-files'
 import type { AppConfig, SwitchConfig } from '../../shared/records/app-config'
 import { isProtected, matchesPassword, protectPassword } from '../closing/close-password'
@@ -157,10 +157,11 @@ export function saveLocalConfig(): boolean {
   }
 }
 
-/** Back to the defaults, without a file: the next start is a first start. */
+/** Back to the defaults, without a file: the next start is a first start, and knows nothing of this shop. */
 export function resetLocalConfig(): boolean {
   try {
-    fs.rmSync(getLocalConfigPath(), { force: true })
+    // First what could bring them back.
+    for (const copy of ['.tmp', '.bak', '']) fs.rmSync(getLocalConfigPath() + copy, { force: true })
   } catch (error) {
     console.error('[Config] Not reset:', error)
     return false

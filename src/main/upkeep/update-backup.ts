@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { app } from 'electron'
 import { whileHeldSync } from '../../modules/state-file'
 
 /**
@@ -15,6 +16,7 @@ const DATA_FOLDERS = [
 ]
 const BACKUP = '.update-backup'
 const MOVED_ASIDE = '.update-tmp'
+const ORDER_FILES = ['print-queue.json', 'print-records.json']
 
 /**
  * Windows moves no folder in which anybody has a file open, and right after an installation scanners look
@@ -56,7 +58,10 @@ function putBack(pauses: number[]) {
   }
 }
 
-/** Tries once more what could not be moved before, and removes what was moved aside. */
+/**
+ * Tries once more what could not be moved before, and removes what was moved aside. Folders with orders are
+ * left to the task store, which takes them over when it starts.
+ */
 export async function restoreUpdateBackupDataAsync(): Promise<void> {
   putBack([])
   try {
@@ -65,7 +70,10 @@ export async function restoreUpdateBackupDataAsync(): Promise<void> {
     for (const name of DATA_FOLDERS) {
       const live = path.join(root, name)
       if (fs.existsSync(live + BACKUP)) continue
-      for (const folder of findMovedAside(live)) await remove(folder)
+      const folders = findMovedAside(live)
+      for (const folder of isOwn(live) ? folders.filter((each) => !holdsOrders(each)) : folders) {
+        await removeAside(folder)
+      }
     }
   } catch (error) {
     console.warn('[Main][UpdateBackup] left behind:', describe(error))
@@ -114,9 +122,33 @@ function bringBack(live: string, pauses: number[]) {
   }
 }
 
-async function remove(folder: string) {
+/**
+ * Data folders with orders that stood in the place of the program's own: while something held that one, the
+ * terminal may have worked with another for days.
+ */
+export function findOrdersAside(): string[] {
   try {
-    await fs.promises.rm(folder, { recursive: true, force: true })
+    if (getDataRoot() === null) return []
+    return findMovedAside(app.getPath('userData')).filter(holdsOrders)
+  } catch (error) {
+    console.warn('[Main][UpdateBackup] not looked for orders:', describe(error))
+    return []
+  }
+}
+
+/** Folders of earlier names hold orders of years ago. */
+const isOwn = (live: string) => path.basename(live) === path.basename(app.getPath('userData'))
+
+const holdsOrders = (folder: string) =>
+  ORDER_FILES.some((name) => fs.existsSync(path.join(folder, name)))
+
+/** Its orders go first: the folder may stay for several starts, and would bring them back at each. */
+export async function removeAside(folder: string) {
+  // Right after an installation scanners look at every file.
+  const options = { recursive: true, force: true, maxRetries: 10 }
+  try {
+    for (const name of ORDER_FILES) await fs.promises.rm(path.join(folder, name), options)
+    await fs.promises.rm(folder, options)
   } catch (error) {
     console.warn('[Main][UpdateBackup] left behind:', describe(error))
   }

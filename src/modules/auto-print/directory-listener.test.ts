@@ -8,6 +8,7 @@ import { silence } from '../test-tools/silence'
 import { getUnifiedQueueManager, PRINT_RETENTION_MS } from '../unified-queue-manager'
 import { DirectoryListener } from './directory-listener'
 import { getDefaultDownloadDir, getOrCreateDefaultDownloadDir } from './download-dir'
+import { noteMade } from './made-in-this-run'
 
 const NOW = Date.parse('2026-03-01T08:00:00.000Z')
 const settingsFile = path.join(app.getPath('userData'), 'config.json')
@@ -51,6 +52,26 @@ describe('files', () => {
     await cleaner.cleanupOldFiles()
     expect([fs.readdirSync(folder), fs.readdirSync(second)]).toEqual([['day-old'], []])
     expect([messages('warn'), messages('error')]).toEqual([[], []])
+  })
+
+  test('a clock that is set right takes no order its files, and keeps no others for years', async () => {
+    const folder = getOrCreateDefaultDownloadDir()
+    const print_url = path.join(folder, 'waiting', 'new.pdf')
+    getUnifiedQueueManager().syncQueueData([{ id: 'a', items: [{ print_url }] }])
+    noteMade(path.join(folder, 'taken in'))
+    const twoDays = 2 * PRINT_RETENTION_MS
+    // The battery was empty: what has come today seems two days old, or to come in two days.
+    for (const age of [twoDays, -twoDays]) {
+      for (const name of ['waiting', 'taken in', 'left']) leave(folder, name, age)
+      await cleaner.cleanupOldFiles()
+      expect(fs.readdirSync(folder).sort()).toEqual(['taken in', 'waiting'])
+    }
+    // A day later on whatever clock.
+    getUnifiedQueueManager().syncQueueData([])
+    const { now } = performance
+    vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + twoDays)
+    await cleaner.cleanupOldFiles()
+    expect(fs.readdirSync(folder)).toEqual([])
   })
 
   test.each(['processed-pdfs', 'merged-prints', 'photo-print-pdfs'])(

@@ -79,6 +79,7 @@ export class DirectoryListener {
     this.downloadDirectory = folderIn(downloadDir) || this.downloadDirectory
   }
 
+  /** Nobody calls it yet. */
   updateSaveDays(days: number): void {
     console.log(`[DirectoryListener] files stay 24 hours; ${days} days are ignored`)
   }

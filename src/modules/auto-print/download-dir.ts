@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { trueAgeOf } from './made-in-this-run'
 
 export const DEFAULT_DOWNLOAD_DIR_NAME = 'print_downloads'
 
@@ -47,6 +48,7 @@ function cleanTaskFolder(folder: string) {
   return fs
     .readdirSync(folder)
     .filter((name) => Number(TEMP_FILE.exec(name)?.[1] ?? Infinity) < runSince)
+    .filter((name) => trueAgeOf(name) === undefined)
     .reduce((deleted, name) => deleted + deleteFile(path.join(folder, name)), 0)
 }
 

@@ -5,12 +5,14 @@ import { logError, logWarn } from '../log-helpers'
 import { PRINT_RETENTION_MS } from '../unified-queue-manager'
 import { writeCleanupLog } from './cleanup-log'
 import { removeRelatedQueueTasks } from './linked-removal'
+import { trueAgeOf } from './made-in-this-run'
 import {
   checkSweep,
   getProtectedFolders,
   identify,
   type ProtectedFolders,
 } from './protected-folders'
+import { queuedTasks } from './store-access'
 
 /** One deletion in ten leaves a trace. */
 const TRACED_SHARE = 0.1
@@ -69,12 +71,14 @@ function ignoreMissing(error: NodeJS.ErrnoException): undefined {
 
 async function sweepFolder(place: Place) {
   const names = await fs.promises.readdir(place.path)
-  const now = Date.now()
+  const needed = neededFolders()
   for (const name of names) {
+    // Without its files an order that waits for its printer would be lost.
+    if (needed.has(name)) continue
     const entry = path.join(place.path, name)
     try {
       const status = await fs.promises.stat(entry)
-      if (now - status.mtimeMs <= PRINT_RETENTION_MS) continue
+      if (!isExpired(entry, status.mtimeMs)) continue
       if ((await identify(place.path)) !== place.identity)
         throw new Error('another folder has taken the place of the checked one')
       await deleteEntry(entry, status.isDirectory())
@@ -82,6 +86,21 @@ async function sweepFolder(place: Place) {
       logError(LOG_ACTIONS.DIR_CLEANUP_ERROR, `[DirectoryListener] 删除过期项失败 ${entry}:`, error)
     }
   }
+}
+
+/** A time that lies days ahead comes from a clock that was wrong: such files would stay for years. */
+function isExpired(entry: string, changedAt: number) {
+  const age = trueAgeOf(entry) ?? Math.abs(Date.now() - changedAt)
+  return age > PRINT_RETENTION_MS
+}
+
+/** By name: the same folder can be written in several ways. */
+function neededFolders() {
+  const files = queuedTasks().flatMap(({ items, pickup_code_local_path }) => [
+    pickup_code_local_path,
+    ...(items ?? []).map(({ print_url }) => print_url),
+  ])
+  return new Set(files.flatMap((file) => (file ? path.basename(path.dirname(file)) : [])))
 }
 
 async function deleteEntry(entry: string, isFolder: boolean) {

@@ -1,7 +1,7 @@
 import type { ArchiveEntry } from '../../shared/records/queue-data'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError } from '../log-helpers'
-import { PRINT_RETENTION_MS } from '../task-store/record-limits'
+import { retentionOf } from '../task-store/record-limits'
 import { removeRecords, removeTasks } from './store-access'
 
 /** What an order that the store marked complete carries; entries of archived tasks have none of these. */
@@ -34,7 +34,7 @@ function isExpired(entry: ArchiveEntry & CreationTimes, now: number) {
   const time = entry.createdAt || entry.create_time || entry.time || entry.timestamp
   if (!time) return false
   const age = now - new Date(time).getTime()
-  return !(age <= PRINT_RETENTION_MS)
+  return !(age <= retentionOf(entry))
 }
 
 /**

@@ -12,10 +12,15 @@ import { logError, logWarn } from '../log-helpers'
 import { readJsonFile, writeStateFileSync } from '../state-file'
 import { getUnifiedQueueManager } from '../unified-queue-manager'
 
+export function queuedTasks(): readonly PrintTask[] {
+  const queue = findTaskStore()?.queue ?? readQueue()?.queue
+  return Array.isArray(queue) ? queue : []
+}
+
 /** Takes the chosen tasks out of the queue and gives them. Without a task store the files serve. */
 export async function removeTasks(isGone: (task: PrintTask) => boolean): Promise<PrintTask[]> {
   const store = findTaskStore()
-  const data = store?.getQueueData() ?? readFile<QueueData>('print-queue.json', '读取队列文件失败')
+  const data = store?.getQueueData() ?? readQueue()
   if (!Array.isArray(data?.queue)) return []
   const gone = new Set(data.queue.filter(isGone))
   const remove = (queue: PrintTask[]) =>
@@ -60,6 +65,8 @@ function findTaskStore() {
     return null
   }
 }
+
+const readQueue = () => readFile<QueueData>('print-queue.json', '读取队列文件失败')
 
 function readFile<Content>(name: string, complaint: string): Partial<Content> | null {
   const reading = readJsonFile(findQueueFile(name))

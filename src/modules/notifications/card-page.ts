@@ -65,9 +65,10 @@ function chips(kind: string, data: NoticeData, { chipBg, chipColor }: Palette) {
   const member = t('main.notif.memberOrder', { name: memberOf(data) })
   const row = [chip(`background: ${chipBg}; color: ${chipColor}`, member)]
   const removed = data.removed_count as number | undefined
-  if (kind !== 'warning') {
-    row.push(chip(GREEN, t('main.notif.itemsCount', { count: itemCountOf(data) })))
-  } else if (removed) row.push(chip(AMBER, t('main.notif.removedTasks', { count: removed })))
+  const count = itemCountOf(data)
+  if (kind === 'warning') {
+    if (removed) row.push(chip(AMBER, t('main.notif.removedTasks', { count: removed })))
+  } else if (count) row.push(chip(GREEN, t('main.notif.itemsCount', { count })))
   return `<div class="chips">${row.join('')}</div>`
 }
 

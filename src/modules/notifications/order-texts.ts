@@ -1,4 +1,6 @@
 import { t } from '../../shared/messages'
+import type { OrderData } from '../../shared/records/order-data'
+import { entriesOf, filesOf } from '../order/file-entry'
 
 /** What comes with a notice about an order; who sends it names things differently. */
 export type NoticeData = Record<string, unknown>
@@ -12,7 +14,12 @@ export const memberOf = (data: NoticeData) =>
   first(data, ['member_name', 'memberName', 'nickname', 'customer_name']) ||
   t('main.notif.memberDefault')
 
-export const itemCountOf = (data: NoticeData) => first(data, ['items_count', 'total_items']) || '0'
+/** What is printed of the order: its lines, else its files. Undefined when the notice tells nothing of them. */
+export function itemCountOf(data: NoticeData): string | undefined {
+  const order = data as OrderData
+  const listed = entriesOf(order.items).length || filesOf(order).length
+  return first(data, ['items_count', 'total_items']) || (listed ? String(listed) : undefined)
+}
 
 export const orderNumberOf = (data: NoticeData) =>
   first(data, ['order_no', 'order_sn', 'order_id', 'id']) || t('main.notif.unknown')

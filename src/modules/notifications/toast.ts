@@ -25,13 +25,12 @@ export function showSystemNotificationNative(
   data: NoticeData | null,
 ): void {
   try {
-    const lines = data
-      ? [
-          t('main.notif.orderNo', { sn: referenceOf(data) }),
-          message,
-          t('main.notif.itemCount', { count: itemCountOf(data) }),
-        ]
-      : [message]
+    const count = data && itemCountOf(data)
+    const lines = [
+      ...(data ? [t('main.notif.orderNo', { sn: referenceOf(data) })] : []),
+      message,
+      ...(count ? [t('main.notif.itemCount', { count })] : []),
+    ]
     const notification = new Notification({
       title,
       body: lines.join('\n'),

@@ -101,6 +101,49 @@ test('a notice that the cloud refuses waits longer each time, is never dropped a
   expect([stored(), logged('info').length]).toEqual([[], 1])
 })
 
+test('a deleted order stays deleted until it is pushed anew, which takes its notice back', async () => {
+  const outbox = new OrderAbandon()
+  const part = (group_id: number, pushed_at: string) => ({ order_id: 7, group_id, pushed_at })
+  outbox.addAbandon(7)
+  outbox.notePart(part(1, 'noon'))
+  outbox.addAbandon(7)
+  outbox.notePart(part(2, 'noon'))
+  expect(outbox.hear(part(1, 'noon'))).toBe('is given up')
+  expect(outbox.hear(part(1, 'later'))).toBe('is wanted')
+  expect(outbox.hear(part(2, 'noon'))).toBe('is given up')
+  expect(outbox.getPendingCount()).toBe(1)
+  expect(outbox.hear(part(2, 'later'))).toBe('is wanted')
+  await outbox.written()
+  expect([stored(), outbox.getPendingCount()]).toEqual([[], 0])
+})
+
+test('a push that meets the notice on its way has to come again, and the notice goes no second time', async () => {
+  const outbox = new OrderAbandon()
+  outbox.addAbandon(7)
+  outbox.notePart({ order_id: 7, pushed_at: 'noon' })
+  cloud.mockImplementation(answer(500))
+  const flushed = outbox.flushPending()
+  expect(outbox.hear({ order_id: '7', pushed_at: 'later' })).toBe('is unsure')
+  await flushed
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect([outbox.hear({ order_id: 7, pushed_at: 'later' }), sent().length]).toEqual([
+    'is wanted',
+    1,
+  ])
+})
+
+test('what was sent before the cloud had the notice is still given up when it arrives', async () => {
+  const outbox = new OrderAbandon()
+  outbox.addAbandon(7)
+  outbox.notePart({ order_id: 7, pushed_at: 'noon' })
+  cloud.mockImplementation(answer(200))
+  await outbox.flushPending()
+  const again = { order_id: 7, pushed_at: 'noon' }
+  expect(outbox.hear(again)).toBe('is given up')
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(outbox.hear(again)).toBe('is wanted')
+})
+
 test('a clock that is set back does not hold a notice up', async () => {
   const outbox = new OrderAbandon()
   outbox.addAbandon(1)

@@ -1,6 +1,7 @@
 import type { CloudId } from '../../shared/records/cloud'
 import type { OrderData, OrderFileInfo, OrderMessage } from '../../shared/records/order-data'
 import type { FloatingNotification } from '../notifications/floating-notification'
+import { mapWithConcurrency } from '../print-queue/bounded-concurrency'
 import { completeFile, entriesOf } from './file-entry'
 import { planOrderItems } from './order-items'
 import type { OrderLocalizer } from './order-localizer'
@@ -10,7 +11,7 @@ export interface DownloadOptions {
   message: OrderMessage
   fileSaveDir: string
   orderSn: CloudId | undefined
-  targetPrinter: string
+  targetPrinter: string | null
   /** completes when the file lies at the target path */
   downloadFile: (
     file: OrderFileInfo,
@@ -26,6 +27,9 @@ export interface DownloadedFiles {
   downloadedPickupCodePath: string
   isPhotoPrintOrder: boolean
 }
+
+/** More than any customer orders. An order can name thousands, which would take all connections. */
+const FILES_AT_A_TIME = 50
 
 /**
  * Fetches all files of an order side by side. One print file that does not come fails the whole order,
@@ -48,7 +52,7 @@ export async function downloadOrderFiles(options: DownloadOptions): Promise<Down
     .filter(({ file }) => file?.url)
     .map(({ file = {}, print_url }) => ({ file, target: print_url }))
   const failures: string[] = []
-  const downloads = files.map(async ({ file, target }) => {
+  const downloads = mapWithConcurrency(files, FILES_AT_A_TIME, async ({ file, target }) => {
     try {
       await downloadFile(file, order, orderId, target)
     } catch (error) {
@@ -57,7 +61,7 @@ export async function downloadOrderFiles(options: DownloadOptions): Promise<Down
   })
   const [downloadedPickupCodePath] = await Promise.all([
     isPhoto ? '' : fetchPickupCode(order, options),
-    ...downloads,
+    downloads,
   ])
   if (!files.length) console.warn(`[OrderIntake] 订单 ${orderSn} 没有可下载的打印文件`)
   if (failures.length) {
@@ -76,7 +80,7 @@ async function fetchPickupCode(order: OrderData, options: DownloadOptions): Prom
   const { pickup_code_url: url } = order
   if (!url) return ''
   const { fileSaveDir, orderSn, targetPrinter, message, downloadFile } = options
-  const target = buildPickupCodePath(fileSaveDir, orderSn, targetPrinter)
+  const target = buildPickupCodePath(fileSaveDir, orderSn, targetPrinter ?? undefined)
   const name = 'pickup_code.pdf'
   const page = { file_path: url, url, file_name: name, name, is_pickup_code: true }
   try {
@@ -136,7 +140,7 @@ export interface NewOrderNotice {
   localizedOrderData: OrderData
 }
 
-/** On the desktop, else in the page. Never fails. */
+/** In a window of its own on the desktop; the page tells only when there is none. Never fails. */
 export function notifyNewOrder(notice: NewOrderNotice): void {
   const { floatingNotification, safeSendToRenderer, orderId, localizedOrderData } = notice
   const payload = { id: orderId, ...localizedOrderData, receivedAt: Date.now() }

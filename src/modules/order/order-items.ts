@@ -58,10 +58,10 @@ function chooseItems(order: OrderData, orderId: CloudId | undefined): ChosenItem
   const lines = entriesOf(order.items)
   const files = filesOf(order)
   if (lines.length) {
-    const given = new Set<OrderFileInfo>()
+    const filesOfLines = new FilesOfLines(files)
     return lines.map((line, index) => {
-      const file = fileOf(line, files, given) ?? files[index]
-      if (file) given.add(file)
+      const file = filesOfLines.find(line) ?? files[index]
+      if (file) filesOfLines.give(file)
       return { order_item_id: line.order_item_id, source: line, file }
     })
   }
@@ -76,18 +76,34 @@ function chooseItems(order: OrderData, orderId: CloudId | undefined): ChosenItem
   return [{ order_item_id: deriveId(orderId, 0), source: order, file: files[0] }]
 }
 
-/**
- * Ids that are absent on both sides are no match. Of lines with the same id each gets a file of its own, as
- * long as there are some.
- */
-function fileOf(
-  { order_item_id: id }: OrderLine,
-  files: OrderFileInfo[],
-  given: ReadonlySet<OrderFileInfo>,
-) {
-  if (id === undefined || id === null || id === '') return undefined
-  const own = files.filter((file) => file.belong_detail_id === id || file.order_item_id === id)
-  return own.find((file) => !given.has(file)) ?? own[0]
+/** The files of an order by the lines that they belong to. There can be thousands of both. */
+class FilesOfLines {
+  private readonly byLine = new Map<CloudId, { files: OrderFileInfo[]; next: number }>()
+  private readonly given = new Set<OrderFileInfo>()
+
+  constructor(files: OrderFileInfo[]) {
+    for (const file of files) {
+      for (const id of new Set([file.belong_detail_id, file.order_item_id])) {
+        // Ids that are absent on both sides are no match.
+        if (id === undefined || id === null || id === '') continue
+        const own = this.byLine.get(id) ?? { files: [], next: 0 }
+        own.files.push(file)
+        this.byLine.set(id, own)
+      }
+    }
+  }
+
+  /** Of lines with the same id each gets a file of its own, as long as there are some. */
+  find({ order_item_id: id }: OrderLine): OrderFileInfo | undefined {
+    const own = this.byLine.get(id as CloudId)
+    if (!own) return undefined
+    while (this.given.has(own.files[own.next] as OrderFileInfo)) own.next++
+    return own.files[own.next] ?? own.files[0]
+  }
+
+  give(file: OrderFileInfo) {
+    this.given.add(file)
+  }
 }
 
 function deriveId(orderId: CloudId | undefined, position: number): CloudId {
@@ -96,12 +112,13 @@ function deriveId(orderId: CloudId | undefined, position: number): CloudId {
 }
 
 export function buildOrderItems(order: OrderData, place: OrderPlace): OrderItem[] {
-  const isWholeOrder = !entriesOf(order.items).length && !entriesOf(order.files).length
+  const hasLines = entriesOf(order.items).length > 0
+  const isWholeOrder = !hasLines && !entriesOf(order.files).length
   return planOrderItems(order, place).map(({ order_item_id, source, file, print_url }) => {
     const { copy_num, ...settings } = resolvePrintParams(source, source.product_content)
     return {
       order_item_id,
-      ...describeProduct(source, order),
+      ...describeProduct(source, order, hasLines),
       ...(isWholeOrder ? describeSingleFile(order) : describeFile(file)),
       print_url,
       copy_num,
@@ -115,9 +132,8 @@ export function buildOrderItems(order: OrderData, place: OrderPlace): OrderItem[
 }
 
 /** A file without a product of its own is one of the order's. */
-function describeProduct(source: PlannedItem['source'], order: OrderData) {
+function describeProduct(source: PlannedItem['source'], order: OrderData, isLine: boolean) {
   const { product_sn, product_name, product_type, product_price } = source as OrderLine
-  const isLine = entriesOf(order.items).length > 0
   const whole = order as OrderLine
   return {
     product_sn: product_sn || (isLine ? '' : whole.product_sn) || '',

@@ -50,6 +50,12 @@ test.each<[string, object | undefined, unknown, object]>([
     { ...parsed, shrink: '0', paper_size: 'A5' },
   ],
   ['a code of the terminal', {}, { shrink: '9-1' }, { ...DEFAULTS, shrink: '9-1' }],
+  [
+    'papers that are no texts',
+    { paper_size: 4 },
+    { print_settings: { size: { value_code: 3 } } },
+    DEFAULTS,
+  ],
   ['less than one copy', {}, { print_settings: { copy_num: -2 } }, DEFAULTS],
   ['no previews', {}, { preview_file_ids: [] }, { ...DEFAULTS, page_total: 0 }],
 ])('print settings from %s', (_what, source, productContent, expected) => {

@@ -40,7 +40,7 @@ export function resolvePrintParams(source?: object | null, productContent?: unkn
     page_range: own.page_range || settings.page_range || '',
     shrink: (own.shrink ?? '') === '' ? mapShrink(shrink) : own.shrink || '0',
     page_total: own.page_total || (Array.isArray(previews) ? previews.length : ''),
-    paper_size: own.paper_size || settings.size?.value_code || '',
+    paper_size: textIn(own.paper_size) || textIn(settings.size?.value_code),
     color_type: own.color_type || settings.color?.value_code || '',
     print_way: own.print_way || settings.printWay?.value_code || '',
     method: own.method || settings.method?.value_code || '',
@@ -61,6 +61,9 @@ function readCopies(copies: number | string | undefined) {
   const count = Number.parseInt(String(copies), 10)
   return count > 0 ? count : 1
 }
+
+/** The program that prints knows papers by name alone. */
+const textIn = (value: unknown) => (typeof value === 'string' ? value : '')
 
 const mapShrink = (code: string) =>
   (Object.hasOwn(SHRINK_MAP, code) ? SHRINK_MAP[code] : code) || '0'

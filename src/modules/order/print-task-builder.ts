@@ -16,6 +16,21 @@ export interface TaskInput extends OrderPlace {
   pushedAt?: string
 }
 
+const givenTimes = new Set<number>()
+const MOST_TIMES = 1000
+
+/**
+ * Two parts of an order can have the same printer, and come in the same millisecond: with one id for both, one of
+ * them would vanish.
+ */
+export function nextTaskId(orderId: CloudId, targetPrinter: string | null | undefined): string {
+  let time = Date.now()
+  while (givenTimes.has(time)) time++
+  givenTimes.add(time)
+  for (const oldest of givenTimes) if (givenTimes.size > MOST_TIMES) givenTimes.delete(oldest)
+  return `${orderId}_${targetPrinter || 'default'}_${time}`
+}
+
 /** The queue entry for an order, or for the part of it that one printer prints. */
 export function buildQueueItem(input: TaskInput): PrintTask {
   const { orderId, orderSn, targetPrinter, fileSaveDir, items, pushedAt } = input
@@ -24,7 +39,7 @@ export function buildQueueItem(input: TaskInput): PrintTask {
   const isPhoto = order.printer_type === PRINTER_TYPE.PHOTO
   const pickupCodePage = isPhoto ? '' : order.pickup_code_url || ''
   return {
-    id: `${orderId}_${targetPrinter || 'default'}_${Date.now()}`,
+    id: nextTaskId(orderId, targetPrinter),
     order_id: orderId,
     group_id: order.group_id ?? null,
     order_sn: orderSn,

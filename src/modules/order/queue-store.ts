@@ -4,6 +4,7 @@ import { app } from 'electron'
 import type { CloudId } from '../../shared/records/cloud'
 import type { PrintTask } from '../../shared/records/print-task'
 import { RECORD_TYPES, type RecordsData, type RecordType } from '../../shared/records/queue-data'
+import { isShown } from '../task-store/untold'
 import type { UnifiedQueueManager } from '../unified-queue-manager'
 import { hasGroup, isSameGroup, matchOrderItem, textOf } from './order-match'
 import { FileLists } from './stored-lists'
@@ -28,6 +29,13 @@ export interface RemovalRequest {
   recordsArrays?: readonly RecordType[]
   /** may change the records; true has them written though none was taken out */
   onBeforeWriteRecords?: (records: RecordsData, taken: PrintTask[]) => boolean
+}
+
+export interface Removal {
+  removedCount: number
+  removedItems: PrintTask[]
+  /** why the records are not on disk */
+  failure?: Error
 }
 
 /** What the task store and the bare files have in common. */
@@ -130,6 +138,14 @@ export class QueueStore {
     }
   }
 
+  /** A task that the operator deleted unprinted prints when it is pushed again; other groups stay known. */
+  forgetTask({ order_id, order_sn, order_no, group_id }: PrintTask): void {
+    const [id, sn] = [textOf(order_id), textOf(order_sn || order_no)]
+    if (hasGroup(group_id)) {
+      for (const number of [sn, '']) this.notifiedCache.delete(groupKeyOf(id, number, group_id))
+    } else this.forgetOrder(id, sn)
+  }
+
   /**
    * An order that is cancelled or completed prints when it is pushed again, whichever group it is. To be
    * called while its tasks are still here: a notice may give one name only, and groups go by the other.
@@ -149,11 +165,10 @@ export class QueueStore {
 
   /**
    * Takes an order's tasks and records out, all at once: an order pushed a moment later is a new one. Fails
-   * when the queue could not be written, never for the records.
+   * when the queue could not be written; `failure` tells that the records were not. Asks for both writes also
+   * when nothing is found: what an earlier call took out may not be off the disk yet.
    */
-  async removeMatched(
-    request: RemovalRequest,
-  ): Promise<{ removedCount: number; removedItems: PrintTask[] }> {
+  async removeMatched(request: RemovalRequest): Promise<Removal> {
     const { orderIdStr, orderSnStr, logTag, onMatched, onBeforeWriteRecords } = request
     const { recordsArrays = ['success', 'failed', 'partial'] } = request
     const removedItems: PrintTask[] = []
@@ -165,27 +180,22 @@ export class QueueStore {
       return taken.length > 0
     }
     const lists: ChangeableLists = this.queueManager ?? this.files
-    const records = this.queueManager?.getRecords()
-    const isRecorded = recordsArrays.some((type) => records?.[type].some(isMeant))
-    const writes: Promise<unknown>[] = []
-    // The store would write its files for nothing.
-    if (!records || this.getQueueItems().some(isMeant)) {
-      writes.push(lists.changeQueue((queue) => takeFrom(queue, 'queue')))
+    let failure: Error | undefined
+    const queueWritten = lists.changeQueue((queue) => takeFrom(queue, 'queue'))
+    const recordsWritten = lists.changeRecords((live) => {
+      const changes = recordsArrays.map((type) => takeFrom(live[type], type))
+      return onBeforeWriteRecords?.(live, removedItems) || changes.includes(true)
+    })
+    const noteFailure = (error: Error) => {
+      console.warn(`[${logTag}] 记录未写入:`, error.message)
+      failure = error
     }
-    if (!records || onBeforeWriteRecords || isRecorded) {
-      const recordsWritten = lists.changeRecords((live) => {
-        const changes = recordsArrays.map((type) => takeFrom(live[type], type))
-        return onBeforeWriteRecords?.(live, removedItems) || changes.includes(true)
-      })
-      const complain = (error: Error) => console.warn(`[${logTag}] 记录未写入:`, error.message)
-      writes.push(recordsWritten.catch(complain))
-    }
-    await Promise.all(writes)
-    return { removedCount: removedItems.length, removedItems }
+    await Promise.all([queueWritten, recordsWritten.catch(noteFailure)])
+    return { removedCount: removedItems.length, removedItems, failure }
   }
 
   private getRecords(): RecordsData {
-    return this.queueManager?.getRecords() ?? this.files.records()
+    return this.queueManager?.getRecords(isKnown) ?? this.files.records()
   }
 
   /** Works on the files itself, for a program whose task store could not be loaded. */
@@ -193,6 +203,10 @@ export class QueueStore {
     return new FileLists(this.storagePath)
   }
 }
+
+/** Until the cloud knows what was printed it may send the order again, also after the record was deleted. */
+const isKnown = (entry: PrintTask) =>
+  isShown(entry) || (entry.items?.some(({ status }) => status === 'completed') ?? false)
 
 const groupKeyOf = (orderId: string, orderSn: string, groupId: CloudId | null | undefined) =>
   `g:${orderSn || orderId}#${groupId}`

@@ -9,14 +9,15 @@ import { WORKER_PROGRAM } from './worker-program'
 const PDF_LOAD_TIMEOUT_MS = 60_000
 
 /**
- * In Electron all threads of a process share 4 GB for their objects: a thread without a limit of its own
- * could use them up, which ends the whole program.
+ * In Electron all threads of a process share 4 GB for their objects, and several files can be looked into at
+ * once: without limits of their own they could use them up, which ends the whole program.
  */
-const LIMITS = { maxOldGenerationSizeMb: 2048 }
+const LIMITS = { maxOldGenerationSizeMb: 512 }
 
 /**
- * The worker's look into a file, for a computer that forbids the program to start processes. A thread of
- * this one does it, which a stranger's file can hold up or fill without harm to the rest.
+ * The worker's look into a file, for a computer on which no worker can be started at all. A thread of this
+ * process does it, which a stranger's file can hold up or fill without harm to the rest. A file that has
+ * ended a worker never comes here.
  */
 export async function checkInThread(filePath: string): Promise<PdfValidateResult> {
   try {

@@ -1,4 +1,4 @@
-import fs from 'node:fs'
+import { readNewFile } from '../held-file'
 import type { PdfValidateResult } from './protocol'
 
 type Open = (pdf: Uint8Array) => Promise<{ getPageCount(): number }>
@@ -10,7 +10,7 @@ type Open = (pdf: Uint8Array) => Promise<{ getPageCount(): number }>
 export async function checkPdf(filePath: string, open?: Open): Promise<PdfValidateResult> {
   let errorCode: 'file_access_error' | 'file_corrupted' = 'file_access_error'
   try {
-    const pdf = await fs.promises.readFile(filePath)
+    const pdf = await readNewFile(filePath)
     const header = pdf.toString('utf8', 0, 5)
     if (header !== '%PDF-') {
       return { ok: false, errorCode: 'invalid_pdf', error: `文件头: ${header}` }

@@ -9,6 +9,7 @@ import type {
 } from './protocol'
 import { FORK_COOLDOWN_MS, tellStartFailure } from './start-failure'
 import { startWorker } from './start-worker'
+import { type FailureCause, PdfWorkerFailure } from './worker-failure'
 
 const TASK_TIMEOUT_MS = 60_000
 
@@ -21,6 +22,7 @@ interface PendingRequest {
 /**
  * Hands PDF work to a process of its own, so that a stranger's file can hold up nothing here. Every
  * request ends within a minute. A worker that ends takes its requests with it; the next one gets another.
+ * Each failure is a `PdfWorkerFailure`.
  */
 export class PdfWorkerHost {
   _child: ChildProcess | null = null
@@ -63,7 +65,7 @@ export class PdfWorkerHost {
 
   dispose(): void {
     this._disposed = true
-    this._endWorker('pdf worker 已销毁')
+    this._endWorker('pdf worker 已销毁', 'unavailable')
   }
 
   _ensureStarted(): boolean {
@@ -99,7 +101,7 @@ export class PdfWorkerHost {
     return new Promise((resolve, reject) => {
       if (!this._ensureStarted()) {
         const reason = this._disposed ? '已销毁' : '暂不可用(创建失败熔断中)'
-        return reject(new Error(`pdf worker ${reason}`))
+        return reject(new PdfWorkerFailure(`pdf worker ${reason}`, 'unavailable'))
       }
       const id = this._nextId++
       const timer = setTimeout(() => this._onTimeOut(id, type), TASK_TIMEOUT_MS).unref()
@@ -115,7 +117,10 @@ export class PdfWorkerHost {
     const request = reply && this._take(reply.id)
     if (!request) return
     if (reply.ok) request.resolve(reply.result ?? reply.pageCount)
-    else request.reject(new Error(reply.error || 'pdf worker 处理失败'))
+    else {
+      const failedOver = reply.isUnwritten ? 'unwritten' : 'refused'
+      request.reject(new PdfWorkerFailure(reply.error || 'pdf worker 处理失败', failedOver))
+    }
   }
 
   /** Also for a worker that is of no more use: nothing that it still does is heard. */
@@ -132,7 +137,7 @@ export class PdfWorkerHost {
     console.warn(
       `[pdf-worker-host] 任务 ${id}（${type}）处理超时(${TASK_TIMEOUT_MS}ms)，重启 worker`,
     )
-    request?.reject(new Error('pdf worker 处理超时'))
+    request?.reject(new PdfWorkerFailure('pdf worker 处理超时', 'ended'))
     // Its exit may take a while, and must not cost those who ask meanwhile.
     if (this._child) this._onExit(this._child, null)
   }
@@ -144,11 +149,13 @@ export class PdfWorkerHost {
     return request
   }
 
-  private _endWorker(reason: string) {
+  private _endWorker(reason: string, failedOver: FailureCause = 'ended') {
     const child = this._child
     this._child = null
     child?.kill('SIGKILL')
-    for (const id of [...this._pending.keys()]) this._take(id)?.reject(new Error(reason))
+    for (const id of [...this._pending.keys()]) {
+      this._take(id)?.reject(new PdfWorkerFailure(reason, failedOver))
+    }
   }
 }
 

@@ -34,4 +34,5 @@ export type PdfValidateResult =
 
 export type PdfWorkerReply =
   | { id: number; ok: true; pageCount?: number | null; result?: string | PdfValidateResult }
-  | { id: number; ok: false; error: string }
+  /** `isUnwritten`: the disk did not take the result; else it is for the file's sake */
+  | { id: number; ok: false; error: string; isUnwritten?: true }

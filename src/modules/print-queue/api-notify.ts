@@ -5,29 +5,48 @@ import { delay } from '../../shared/time-limit'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
-import { isFinal } from './item-states'
-import { buildStatusReport, type OrderItemStatusReport, type ReportedStatus } from './status-report'
+import { isFinal, isSpent } from './item-states'
+import {
+  buildStatusReport,
+  itemKey,
+  type OrderItemStatusReport,
+  type ReportedStatus,
+} from './status-report'
 
 export type OrderStatusReply = ApiEnvelope<{ order_status?: number; order_status_text?: string }>
 
-/** Asked anew before each request: an aborted signal means that the report is no news any more. */
 interface Relevance {
+  /**
+   * Asked anew before each request: an aborted one means that the report is no news any more. A request that
+   * is under way ends by itself: the cloud may have begun to act on it.
+   */
   readonly signal?: AbortSignal
+  /** The cloud has been away for a while, and the log says so. A long weekend must not fill it. */
+  isKnownAway?: boolean
 }
 
 const ADDRESS = '/order/order-item/update-status'
 const MAX_ATTEMPTS = 3
 const PAUSE_MS = 1000
 
-/** by item: its latest report, while that is on its way */
-const latest = new Map<unknown, AbortController>()
+/** A report on its way. */
+export interface Telling {
+  isNews: boolean
+  /** completes when no request of it is under way any more */
+  end: Promise<unknown>
+}
 
 /** Tells the cloud how each order item fares. */
 export const apiNotify = {
+  /** At once: the order link is back, or the program has started. */
+  _tellDueReports(this: Handler): void {
+    this._reportCourier.hurry()
+  },
+
   /**
-   * Up to three tries; gives the delivered reply or null, never fails. Dates the item. A newer report of the
-   * item ends this one, and so does the end of a print whose start is reported: the cloud takes what comes
-   * last for the truth.
+   * Up to three tries; gives the delivered reply or null, never fails. Dates the item. An item's reports go
+   * one after the other, since the cloud takes what comes last for the truth. A newer one ends the tries of
+   * this one, and so does the end of a print whose start is reported, or a new print of what has failed.
    */
   async updateOrderItemStatusViaApi(
     this: Handler,
@@ -36,20 +55,32 @@ export const apiNotify = {
     status: ReportedStatus,
     errorMessage: string | null = null,
   ): Promise<OrderStatusReply | null> {
-    const key = item.order_item_id ?? item
-    const report = new AbortController()
-    latest.get(key)?.abort()
-    latest.set(key, report)
+    const key = itemKey(task, item)
+    const latest = this._latestReports
+    const earlier = latest.get(key)
+    if (earlier) earlier.isNews = false
+    const isOutdated = () =>
+      !telling.isNews ||
+      (status === 'processing' && isFinal(item)) ||
+      (status === 'failed' && waitsAgain(this, item, task))
     const relevance: Relevance = {
+      isKnownAway: this._reportCourier.isAway,
       get signal() {
-        if (status === 'processing' && isFinal(item)) report.abort()
-        return report.signal
+        return isOutdated() ? AbortSignal.abort() : undefined
       },
     }
     const update = () =>
       this._doUpdateOrderItemStatusViaApi(item, task, status, errorMessage, relevance)
-    const reply = await tryThreeTimes(update, relevance, item)
-    if (latest.get(key) === report) latest.delete(key)
+    const tellInTurn = async () => {
+      await earlier?.end
+      return isOutdated() ? null : tryThreeTimes(update, relevance, item)
+    }
+    const telling: Telling = { isNews: true, end: Promise.resolve() }
+    latest.set(key, telling)
+    const reply = tellInTurn()
+    telling.end = reply
+    await reply
+    if (latest.get(key) === telling) latest.delete(key)
     return reply
   },
 
@@ -67,11 +98,9 @@ export const apiNotify = {
       const reply = await this.sendApiRequestWithClient(report, relevance)
       if (reply) return reply
     } catch (error) {
-      if (relevance.signal?.aborted) return null
-      const text = '[AutoPrintQueueHandlerV2] API客户端请求失败，改用直接请求:'
-      logWarn(LOG_ACTIONS.NOTIFY_WARN, text, error)
+      warn(relevance, 'API客户端请求失败，改用直接请求:', error)
     }
-    return this.sendApiRequestWithFetch(report, relevance)
+    return relevance.signal?.aborted ? null : this.sendApiRequestWithFetch(report, relevance)
   },
 
   /** Repeats by itself, and fails when the cloud refuses or does not answer. */
@@ -89,7 +118,7 @@ export const apiNotify = {
       },
     })) as OrderStatusReply | null
     if (reply?.code !== 200) {
-      warnOfRefusal('API客户端', reply?.message)
+      warnOfRefusal(relevance, 'API客户端', reply?.message)
       return null
     }
     const { order_status, order_status_text } = reply.data ?? {}
@@ -104,21 +133,21 @@ export const apiNotify = {
   async sendApiRequestWithFetch(
     this: Handler,
     report: OrderItemStatusReport,
-    { signal }: Relevance = {},
+    relevance: Relevance = {},
   ): Promise<OrderStatusReply | null> {
+    const { signal } = relevance
     const answer = await callCloud<NonNullable<OrderStatusReply['data']>>(ADDRESS, report, {
       signal,
     })
     const { status } = answer
     if (status !== undefined && (status < 200 || status > 299)) {
-      warnOfRefusal('直接请求', `HTTP ${status}`)
+      warnOfRefusal(relevance, '直接请求', `HTTP ${status}`)
     } else if (!answer.success) {
-      const text = '[AutoPrintQueueHandlerV2] 直接请求异常:'
-      logError(LOG_ACTIONS.NOTIFY_ERROR, text, answer.error)
+      complain(relevance, '直接请求异常:', answer.error)
     } else if (answer.body.code === 200) {
       return answer.body
     } else {
-      warnOfRefusal('直接请求', answer.body.message)
+      warnOfRefusal(relevance, '直接请求', answer.body.message)
     }
     return null
   },
@@ -129,7 +158,7 @@ async function tryThreeTimes(
   relevance: Relevance,
   { order_item_id }: OrderItem,
 ): Promise<OrderStatusReply | null> {
-  const name = `[AutoPrintQueueHandlerV2] 订单项 ${order_item_id}`
+  const name = `订单项 ${order_item_id}`
   let failure: unknown
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     if (attempt > 1) await delay(PAUSE_MS * (attempt - 1))
@@ -139,19 +168,28 @@ async function tryThreeTimes(
       failure = 'API返回失败'
     } catch (error) {
       failure = error
-      const text = `${name} 第 ${attempt}/${MAX_ATTEMPTS} 次状态上报异常:`
-      logWarn(LOG_ACTIONS.NOTIFY_WARN, text, error)
+      warn(relevance, `${name} 第 ${attempt}/${MAX_ATTEMPTS} 次状态上报异常:`, error)
     }
     if (relevance.signal?.aborted) return null
   }
-  const text = `${name} 状态更新最终失败，本地状态保持不变:`
-  logError(LOG_ACTIONS.NOTIFY_ERROR, text, failure || '未知错误')
+  complain(relevance, `${name} 状态更新最终失败，本地状态保持不变:`, failure || '未知错误')
   return null
 }
 
-const warnOfRefusal = (channel: string, message = '未知错误') =>
-  logWarn(
-    LOG_ACTIONS.NOTIFY_WARN,
-    `[AutoPrintQueueHandlerV2] ${channel}更新订单项状态失败:`,
-    message || '未知错误',
-  )
+/** Its order is queued again, and nobody has begun with it. */
+function waitsAgain({ queueManager, _heldTasks }: Handler, item: OrderItem, task: PrintTask) {
+  const queued = queueManager?.getTask(task.id)
+  const isWaiting = queued?.status === 'received' || queued?.status === 'processing'
+  return isWaiting && !_heldTasks.holds(task) && !isSpent(item)
+}
+
+const warnOfRefusal = (relevance: Relevance, channel: string, message?: string) =>
+  warn(relevance, `${channel}更新订单项状态失败:`, message || '未知错误')
+
+function warn({ isKnownAway }: Relevance, text: string, reason: unknown) {
+  if (!isKnownAway) logWarn(LOG_ACTIONS.NOTIFY_WARN, `[AutoPrintQueueHandlerV2] ${text}`, reason)
+}
+
+function complain({ isKnownAway }: Relevance, text: string, reason: unknown) {
+  if (!isKnownAway) logError(LOG_ACTIONS.NOTIFY_ERROR, `[AutoPrintQueueHandlerV2] ${text}`, reason)
+}

@@ -87,6 +87,7 @@ describe('record of a task', () => {
       targetPrinter: 'Back',
       target_printer_alias: null,
       cover_pdf_url: 'cover',
+      pickup_code: '0042',
       pickup_code_printed: true,
       items: items('failed'),
     }
@@ -115,16 +116,19 @@ describe('record of a task', () => {
         pickup_code_local_path: '',
         pickup_code_printed: true,
         group_id: 9,
+        pickup_code: '0042',
         manual_retry_count: 2,
       }),
     )
   })
 
   test('a photo order has no pickup-code page', () => {
-    const task = { id: 't', printer_type: 2, pickup_code_url: 'a', pickup_code_local_path: 'b' }
+    const page = { pickup_code: '1', pickup_code_url: 'a', pickup_code_local_path: 'b' }
+    const task = { id: 't', printer_type: 2, ...page }
     const entry = handler._buildArchiveEntry(task, 'success')
     expect([entry.pickup_code_url, entry.pickup_code_local_path]).toEqual(['', ''])
     expect(entry).not.toHaveProperty('group_id')
+    expect(entry).not.toHaveProperty('pickup_code')
   })
 
   test('records last 24 hours and 1000 entries', () => {

@@ -81,6 +81,9 @@ export const archiveStats = {
       pickup_code_printed: task.pickup_code_printed === true,
       // Tells the parts of one order apart that went to different printers.
       ...(task.group_id != null && { group_id: task.group_id }),
+      // By which the customer asks for it when it prints again.
+      ...(task.pickup_code && !isPhoto && { pickup_code: task.pickup_code }),
+      ...(task.reportsDue && { reportsDue: true }),
       ...(task.pushed_at && { pushed_at: task.pushed_at }),
       ...(task.manual_retry_count != null && { manual_retry_count: task.manual_retry_count }),
     }
@@ -101,8 +104,10 @@ export const archiveStats = {
     try {
       const list = RECORD_TYPES.includes(recordType) ? recordType : 'failed'
       const entry = this._buildArchiveEntry(task, list)
-      if (this.queueManager) await this.queueManager.archive(entry, list)
-      else await archiveIntoFiles(this, entry, list)
+      const archived =
+        this.queueManager?.archive(entry, list) ?? archiveIntoFiles(this, entry, list)
+      void this._reportCourier.tellAfter(archived, entry.id)
+      await archived
       return true
     } catch (error) {
       logError(LOG_ACTIONS.ARCHIVE_ERROR, '[AutoPrintQueueHandlerV2] 归档任务失败:', error)

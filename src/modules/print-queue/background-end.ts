@@ -3,12 +3,11 @@ import { logError } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import type { PrintRun } from './print-run'
 import { endFaultyRun } from './run-fault'
-import type { TaskExecutionResult } from './types'
+import type { PrinterVerdict, TaskExecutionResult } from './types'
 
 interface Ending {
   result: TaskExecutionResult
-  /** a job failed for the printer's sake */
-  isPrinterFault: boolean
+  printer: PrinterVerdict
 }
 
 /**
@@ -24,7 +23,7 @@ export async function endInBackground(
   try {
     const ending = await settle()
     result = ending.result
-    countOutcome(handler, run.printerName, ending.isPrinterFault)
+    countOutcome(handler, run.printerName, ending.printer)
   } catch (error) {
     const text = `[AutoPrintQueueHandlerV2] 任务 ${run.task.id} 后台确认异常:`
     logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, error)
@@ -36,10 +35,16 @@ export async function endInBackground(
   return result
 }
 
-function countOutcome(handler: Handler, printerName: string, isPrinterFault: boolean) {
-  if (!isPrinterFault) return handler._recordPrintSuccess(printerName)
-  handler._recordPrintFailure(printerName, 'printer_related')
-  handler._triggerPrinterAlert(printerName, 'printer_related')
+/**
+ * One jam fails many waiting jobs. They are not counted one by one: the breaker would keep their orders back
+ * after the printer has recovered.
+ */
+function countOutcome(handler: Handler, printerName: string, verdict: PrinterVerdict) {
+  if (verdict === 'works') handler._recordPrintSuccess(printerName)
+  if (verdict === 'fails') handler._recordPrintFailure(printerName, 'printer_related')
+  if (verdict === 'fails' || verdict === 'unfit') {
+    handler._triggerPrinterAlert(printerName, 'printer_related')
+  }
 }
 
 /** What has been printed stays printed; the rest waits for the printer's next loop. */
@@ -52,10 +57,7 @@ async function releaseToQueue(
   try {
     const result = await endFaultyRun(handler, run, fault)
     if (result.taskRemoved) return result
-    await handler._writeBackFallbackTaskState(run.task, {
-      status: 'received',
-      reportsDue: true,
-    })
+    await handler._writeBackFallbackTaskState(run.task, { status: 'received' })
     return { ...waiting, ...result }
   } catch {
     // The first fault is in the log. The task waits as it stands.

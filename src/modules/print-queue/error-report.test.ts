@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { OrderItem } from '../../shared/records/print-task'
-import { closeQueue, openQueue, order, START } from './test-queue'
+import { closeQueue, LASER, openQueue, order, START } from './test-queue'
 
 const now = new Date(START).toISOString()
 const task = order('t')
@@ -10,11 +10,13 @@ let reports: unknown[]
 beforeEach(() => {
   desk = openQueue()
   reports = []
+  // The task's run goes on; the cloud never answers.
+  desk.store.syncQueueData([task])
+  desk.handler._heldTasks.hold(LASER, task)
   vi.spyOn(desk.handler, 'updateOrderItemStatusViaApi').mockImplementation(
-    async (item, _task, status, message) => {
-      if (item.product_sn === 'faulty') throw new Error('no such item')
+    (item, _task, status, message) => {
       reports.push([item.order_item_id, status, message, item.error_type])
-      return null
+      return new Promise(() => {})
     },
   )
 })
@@ -22,7 +24,7 @@ afterEach(closeQueue)
 
 const items = (): OrderItem[] => [
   { order_item_id: 1, error_type: 'print_error', print_completed_time: 'earlier' },
-  { order_item_id: 2, product_sn: 'faulty' },
+  undefined as unknown as OrderItem,
   { order_item_id: 3 },
 ]
 const events = () =>
@@ -32,7 +34,7 @@ const events = () =>
   })
 const complaints = () => vi.mocked(desk.logger.error).mock.calls.map(([, entry]) => entry?.message)
 
-test('items with bad files fail one after the other, and a faulty one stops nobody', async () => {
+test('items with bad files fail, a faulty one stops nobody, and nobody waits for the cloud', async () => {
   const errors = items().map((orderItem, itemIndex) => ({
     ...{ orderItem, itemIndex, errorCode: `E${itemIndex}`, errorMessage: `${itemIndex} is bad` },
     detectedAt: now,
@@ -42,10 +44,13 @@ test('items with bad files fail one after the other, and a faulty one stops nobo
     failCount: 1,
     results: [
       { order_item_id: 1, success: true, errorCode: 'E0' },
-      { order_item_id: 2, success: false, error: 'no such item' },
+      { order_item_id: undefined, success: false, error: '没有订单项' },
       { order_item_id: 3, success: true, errorCode: 'E2' },
     ],
   })
+  // Not before it is on disk.
+  expect(reports).toEqual([])
+  await vi.advanceTimersByTimeAsync(1000)
   expect(reports).toEqual([
     [1, 'failed', '0 is bad', 'order_related'],
     [3, 'failed', '2 is bad', 'order_related'],
@@ -55,7 +60,7 @@ test('items with bad files fail one after the other, and a faulty one stops nobo
     [1, 'item_failed'],
     [3, 'item_failed'],
   ])
-  const text = '[AutoPrintQueueHandlerV2] [错误上报] 订单项 2 错误上报失败： no such item'
+  const text = '[AutoPrintQueueHandlerV2] [错误上报] 订单项 错误上报失败： 没有订单项'
   expect(complaints()).toEqual([text])
 })
 
@@ -71,7 +76,7 @@ test('the items of a merged job share its end', async () => {
     [3, 'completed', undefined, 'printer_related'],
   ])
   expect(complaints()).toEqual([
-    '[AutoPrintQueueHandlerV2] [批量错误上报] 订单项 2 打印失败上报失败： no such item',
-    '[AutoPrintQueueHandlerV2] [批量状态更新] 订单项 2 状态更新失败： no such item',
+    '[AutoPrintQueueHandlerV2] [批量错误上报] 订单项 打印失败上报失败： 没有订单项',
+    '[AutoPrintQueueHandlerV2] [批量状态更新] 订单项 状态更新失败： 没有订单项',
   ])
 })

@@ -15,7 +15,7 @@ interface FileErrorReport extends ReportBatchResult {
   ))[]
 }
 
-/** Gives many items of a task their end, and tells cloud and page of it, one item after the other. */
+/** Gives many items of a task their end, and has cloud and page told of it. Nobody waits for the cloud. */
 export const errorReport = {
   async _reportFileErrorsToBackend(
     this: Handler,
@@ -25,7 +25,7 @@ export const errorReport = {
     const results: FileErrorReport['results'] = []
     const complaint = ['[错误上报]', '错误上报失败：'] as const
     for (const { orderItem, errorCode, errorMessage } of errors) {
-      const fault = await endItem(this, task, orderItem, complaint, {
+      const fault = endItem(this, task, orderItem, complaint, {
         status: 'failed',
         error_message: errorMessage,
         error_type: 'order_related',
@@ -37,6 +37,9 @@ export const errorReport = {
         ...(isHandled ? { success: true, errorCode } : { success: false, error: fault }),
       })
     }
+    // The run goes on: it may take a while until it stores what has become of its items.
+    const stored = this._writeBackFallbackTaskState(task)
+    void stored.then(() => this._reportCourier.announce(task, endedOf(errors)))
     return { ...count(results.map(({ success }) => success)), results }
   },
 
@@ -66,34 +69,36 @@ export const errorReport = {
 type Complaint = readonly [what: string, failed: string]
 type Ending = Pick<OrderItem, 'error_message' | 'error_type'> & { status: 'completed' | 'failed' }
 
-async function endAll(
+/** The run has stored before how they ended. */
+function endAll(
   handler: Handler,
   task: PrintTask,
   elements: WithItem[],
   complaint: Complaint,
   ending: Ending,
-): Promise<ReportBatchResult> {
-  const handled: boolean[] = []
-  for (const { orderItem } of elements) {
-    handled.push((await endItem(handler, task, orderItem, complaint, ending)) === undefined)
-  }
+): ReportBatchResult {
+  const handled = elements.map(
+    ({ orderItem }) => endItem(handler, task, orderItem, complaint, ending) === undefined,
+  )
+  handler._reportCourier.announce(task, endedOf(elements))
   return count(handled)
 }
 
-/** Gives the fault, if there is one. That the cloud did not answer is none: the item has ended here. */
-async function endItem(
+const endedOf = (elements: WithItem[]) => elements.flatMap(({ orderItem }) => orderItem ?? [])
+
+/** Gives the fault, if there is one. */
+function endItem(
   handler: Handler,
   task: PrintTask,
   item: OrderItem | undefined,
   [what, failed]: Complaint,
   ending: Ending,
-): Promise<string | undefined> {
+): string | undefined {
   try {
     if (!item) throw new Error('没有订单项')
-    Object.assign(item, ending, { print_completed_time: new Date().toISOString() })
-    const { status, error_message } = ending
-    await handler.updateOrderItemStatusViaApi(item, task, status, error_message)
-    handler.notifyOrderItemStatusChanged(task, item, `item_${status}`)
+    const print_completed_time = new Date().toISOString()
+    Object.assign(item, ending, { print_completed_time, reportDue: true })
+    handler.notifyOrderItemStatusChanged(task, item, `item_${ending.status}`)
     return undefined
   } catch (error) {
     const text = `[AutoPrintQueueHandlerV2] ${what} 订单项`

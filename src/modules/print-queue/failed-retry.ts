@@ -26,6 +26,7 @@ export const failedRetry = {
     this.stopFailedRetry()
   },
 
+  /** Nobody calls it yet. */
   configFailedRetry(this: Handler, hours: number): void {
     this.failedRetryInterval = (isInterval(hours) ? hours : DEFAULT_HOURS) * HOUR_MS
     this._initFailedRetry()
@@ -68,7 +69,8 @@ export const failedRetry = {
       keepCounts(this, new Set(failed.map(({ id }) => id)))
       const due = failed.filter((record) => {
         const printerName = record.target_printer || record.targetPrinter
-        return !(printerName && this._isAbnormalMonitorActive(printerName))
+        const isWatched = printerName && this._isAbnormalMonitorActive(printerName)
+        return !isWatched && !(record.items?.length && record.items.every(isSpent))
       })
       await requeue(this, store, due, {})
     } catch (error) {

@@ -1,17 +1,20 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { LARGEST_FILE } from '../../shared/largest-file'
 import type { OrderItem } from '../../shared/records/print-task'
+import { onceReadable } from '../held-file'
 import { stringifyArg } from '../log-helpers'
 import { checkInThread } from '../pdf-worker/check-in-thread'
-import { getPdfWorkerHost } from '../pdf-worker/host'
 import type { PdfValidateResult } from '../pdf-worker/protocol'
+import { askPdfWorker } from '../pdf-worker/second-try'
+import { isFilesFault } from '../pdf-worker/worker-failure'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { type FileFault, fileFaults, pdfFault, reportFault, warnOfFile } from './file-fault'
+import { isImage } from './merge-obstacle'
+import { findPictureFault } from './picture-check'
 import type { FileCheckError, ValidPrintItem } from './types'
 
 const MEGABYTE = 2 ** 20
-const MOST_MEGABYTES = 100
-const IMAGES = new Set(['.jpg', '.jpeg', '.png'])
 
 /** One customer's file: is it there, can it be printed, and how many pages has it? Never fails. */
 export async function checkPrintFile(
@@ -24,20 +27,26 @@ export async function checkPrintFile(
   const fail = (fault: FileFault) => reportFault(orderItem, itemIndex, filePath, fault)
   if (!filePath) return fail(fileFaults.noPath())
   try {
-    if (!fs.existsSync(filePath)) return fail(fileFaults.notFound(filePath))
-    const { size: fileSize } = await fs.promises.stat(filePath)
+    const fileSize = await sizeOf(filePath)
+    if (fileSize === undefined) return fail(fileFaults.notFound(filePath))
     if (!fileSize) return fail(fileFaults.empty(filePath))
-    const megabytes = fileSize / MEGABYTE
-    if (megabytes > MOST_MEGABYTES) return fail(fileFaults.tooLarge(megabytes.toFixed(2)))
+    if (fileSize > LARGEST_FILE) {
+      return fail(fileFaults.tooLarge((fileSize / MEGABYTE).toFixed(2)))
+    }
 
     const copies = orderItem.copy_num || 1
     const item = { orderItem, itemIndex, copies, fileSize, status: 'valid' as const }
-    const extension = path.extname(filePath).toLowerCase()
-    if (IMAGES.has(extension)) {
+    if (isImage(filePath)) {
+      const fault = await findPictureFault(filePath)
+      if (fault) return fail(fault)
       const photo = await handler._convertImageToPdf(filePath, orderItem)
-      const file = photo.success ? photo.convertedPath : filePath
-      return { valid: { ...item, filePath: file, pageCount: 1, isProcessed: photo.success } }
+      const printable = { ...item, pageCount: 1, isProcessed: photo.success }
+      if (photo.success) return { valid: { ...printable, filePath: photo.convertedPath } }
+      if (photo.failedOver === 'harmful') return fail(fileFaults.badPicture(filePath, photo.error))
+      const isDoubtful = photo.failedOver === 'refused'
+      return { valid: { ...printable, filePath, ...(isDoubtful && { isDoubtful }) } }
     }
+    const extension = path.extname(filePath).toLowerCase()
     if (extension !== '.pdf') return fail(fileFaults.unsupported(filePath, extension))
     const result = await look(filePath, orderItem)
     if (!result.ok) return fail(pdfFault(filePath, result.errorCode, result.error))
@@ -47,12 +56,24 @@ export async function checkPrintFile(
   }
 }
 
-/** A broken file must not reach a printer, also while there is no worker to find it out. */
+/** Undefined: there is no such file. */
+async function sizeOf(filePath: string) {
+  try {
+    return (await onceReadable(() => fs.promises.stat(filePath))).size
+  } catch (error) {
+    if (fs.existsSync(filePath)) throw error
+    return undefined
+  }
+}
+
+/** A broken file must not reach a printer, also where no worker can be started to find it out. */
 async function look(filePath: string, orderItem: OrderItem): Promise<PdfValidateResult> {
   try {
-    return await getPdfWorkerHost().validatePdf(filePath)
-  } catch (error) {
-    warnOfFile(orderItem, `worker 不可用，回退主进程预检: ${stringifyArg(error)}`)
+    return await askPdfWorker((host) => host.validatePdf(filePath))
+  } catch (failure) {
+    const error = stringifyArg(failure)
+    if (isFilesFault(failure)) return { ok: false, errorCode: 'file_corrupted', error }
+    warnOfFile(orderItem, `worker 不可用，回退主进程预检: ${error}`)
     return checkInThread(filePath)
   }
 }

@@ -40,6 +40,21 @@ export const fileFaults = {
     errorMessage: t('main.terr.unsupportedFormat', { extension }),
     logText: `非PDF文件: ${path}`,
   }),
+  noPicture: (path: string): FileFault => ({
+    errorCode: 'file_corrupted',
+    errorMessage: t('main.terr.unsupportedFormat', { extension: '' }),
+    logText: `不是图片: ${path}`,
+  }),
+  badPicture: (path: string, reason: string): FileFault => ({
+    errorCode: 'file_corrupted',
+    errorMessage: `图片无法打印：${reason}`,
+    logText: `图片无法打印（${reason}）: ${path}`,
+  }),
+  noPages: (pageRange: string): FileFault => ({
+    errorCode: 'page_range_empty',
+    errorMessage: `页码范围 ${pageRange} 不含任何页面`,
+    logText: `页码范围 ${pageRange} 不含任何页面`,
+  }),
   unexamined: (reason: string): FileFault => ({
     errorCode: 'file_access_error',
     errorMessage: `文件状态检查失败：${reason}`,

@@ -11,6 +11,7 @@ import { photoToPdf } from '../pdf-worker/child/photo-to-pdf'
 import { getPdfWorkerHost } from '../pdf-worker/host'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { silence } from '../test-tools/silence'
+import { windUntilDone } from '../test-tools/wind-on'
 import { fileProcess } from './file-process'
 
 vi.mock('../pdf-worker/check-in-thread')
@@ -117,6 +118,25 @@ describe('what is wrong before anybody looks into a file', () => {
   })
 })
 
+test.each<FileKind>(['document', 'photo'])(
+  '%s: a virus scanner that holds it at every step costs only time',
+  async (kind) => {
+    const item = store(fileOf(kind).name, await makeFile(kind))
+    for (const step of ['stat', 'open', 'readFile'] as const) {
+      const real = fs.promises[step] as (...args: unknown[]) => Promise<never>
+      const refuse = async () => {
+        throw Object.assign(new Error('EBUSY'), { code: 'EBUSY' })
+      }
+      const spy = vi.spyOn(fs.promises, step).mockImplementation(real)
+      for (let looks = 0; looks < 10; looks++) spy.mockImplementationOnce(refuse)
+    }
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    const { valid } = await windUntilDone(check(item))
+    vi.useRealTimers()
+    expect(valid?.status).toBe('valid')
+  },
+)
+
 test('good and bad files keep their order, whichever is looked into first', async () => {
   const items = [1, 2, 3, 4, 5].map((id) => store(`${id}.pdf`, Buffer.from(`${id}`)))
   vi.mocked(host.validatePdf).mockImplementation(async (file) => {
@@ -151,7 +171,7 @@ describe('when the worker fails', () => {
 
   test('a photo prints as it is', async () => {
     vi.mocked(host.convertImageToPdf).mockRejectedValue(failure)
-    const item = store('a.JPG', Buffer.from('a'))
+    const item = store('a.JPG', await makeFile('photo'))
     const photo = { filePath: item.print_url, pageCount: 1, isProcessed: false }
     expect((await check(item)).valid).toMatchObject(photo)
   })

@@ -2,8 +2,9 @@ import os from 'node:os'
 import type { OrderItem } from '../../shared/records/print-task'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, stringifyArg } from '../log-helpers'
-import { getPdfWorkerHost } from '../pdf-worker/host'
 import type { FileCopies } from '../pdf-worker/protocol'
+import { askPdfWorker } from '../pdf-worker/second-try'
+import { causeOf, type FailureCause } from '../pdf-worker/worker-failure'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { mapWithConcurrency } from './bounded-concurrency'
 import { checkPrintFile } from './file-check'
@@ -12,7 +13,7 @@ import type { FileCheckResult, ResolvedPrintParams } from './types'
 /** How many files of a task are worked on at a time. */
 export const FILE_PROCESS_CONCURRENCY = 3
 
-type Failure = { success: false; error: string }
+type Failure = { success: false; error: string; failedOver?: FailureCause }
 
 /** Looks into the customers' files and makes one document of several. No operation fails for a bad file. */
 export const fileProcess = {
@@ -41,8 +42,9 @@ export const fileProcess = {
     orderItem: OrderItem,
   ): Promise<{ success: true; convertedPath: string } | Failure> {
     try {
-      const host = getPdfWorkerHost()
-      const convertedPath = await host.convertImageToPdf(imagePath, orderItem, os.tmpdir())
+      const convertedPath = await askPdfWorker((host) =>
+        host.convertImageToPdf(imagePath, orderItem, os.tmpdir()),
+      )
       return { success: true, convertedPath }
     } catch (error) {
       return fail('[图片转PDF] 转换失败:', error)
@@ -56,7 +58,7 @@ export const fileProcess = {
     outputPath: string,
   ): Promise<{ success: true; mergedPath: string } | Failure> {
     try {
-      await getPdfWorkerHost().mergePdfs(files, outputPath)
+      await askPdfWorker((host) => host.mergePdfs(files, outputPath))
       return { success: true, mergedPath: outputPath }
     } catch (error) {
       return fail('[合并打印] 合并PDF失败:', error)
@@ -80,5 +82,5 @@ export const fileProcess = {
 
 function fail(text: string, error: unknown): Failure {
   logError(LOG_ACTIONS.FILE_PROCESS_ERROR, `[AutoPrintQueueHandlerV2] ${text}`, error)
-  return { success: false, error: stringifyArg(error) }
+  return { success: false, error: stringifyArg(error), failedOver: causeOf(error) }
 }

@@ -1,4 +1,5 @@
 import type { MethodsOf } from '../../shared/attach-methods'
+import { afterStop } from './after-stop'
 import { apiNotify } from './api-notify'
 import { archiveStats } from './archive-stats'
 import { errorReport } from './error-report'
@@ -48,6 +49,7 @@ export const groups = [
   oneByOnePrinting,
   mergedPrinting,
   taskEnd,
+  afterStop,
 ] as const
 
 export type HandlerMethods = MethodsOf<typeof groups>

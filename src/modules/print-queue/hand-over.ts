@@ -1,53 +1,59 @@
 import path from 'node:path'
-import type { HandedOverJob } from '../../shared/records/print-task'
+import type { HandedOverJob, OrderItem, PrintTask } from '../../shared/records/print-task'
+import { within } from '../../shared/time-limit'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import { isSpent } from './item-states'
 import type { PrintRun } from './print-run'
-import type { TaskPrintJob } from './types'
+import type { JobSnapshot, TaskPrintJob } from './types'
+
+/** While another program holds the queue's file, a document does not wait longer than this for its note. */
+const NOTE_LIMIT_MS = 1000
 
 /**
  * One document on its way to Windows, noted with its task: Windows prints it without this program, and after
- * a stop the next start has to know of it. Each step completes when the note is on disk, and none fails.
+ * a stop the next start has to know of it. No step fails.
  */
 export class HandOver {
-  private readonly note: HandedOverJob
-
   constructor(
     private readonly handler: Handler,
     private readonly run: PrintRun,
     jobs: TaskPrintJob[],
-  ) {
-    this.note = {
-      document: '',
-      ids: [],
-      isWhole: false,
-      hasCover: jobs.some(({ orderItem }) => !orderItem),
-      items: jobs.flatMap(({ orderItem }) =>
-        orderItem ? (run.task.items?.indexOf(orderItem) ?? []) : [],
-      ),
-    }
-  }
+    /** one that stands in the run's task already: a start of the program goes on with it */
+    private readonly note = noteOf(run.task, jobs),
+  ) {}
 
-  /** The viewer is about to start. */
-  begins(file: string): Promise<void> {
+  /** The viewer is about to start. `before`: the jobs that its printer has already. */
+  async begins(file: string, before: JobSnapshot) {
     this.note.document = path.win32.basename(file)
-    this.run.task.handedOver = [...this.others(), this.note]
-    return this.store()
-  }
-
-  /** Windows has all of it: from now on it comes out, whatever becomes of this program. */
-  async isWhole(ids: Iterable<number>): Promise<void> {
-    const known = this.note.isWhole && this.note.ids.length > 0
-    this.note.ids = [...ids]
-    if (known) return
-    this.note.isWhole = true
-    await this.store()
-  }
-
-  /** Windows is about to be told to delete it, or has never got it. */
-  async isTakenBack(): Promise<void> {
+    if (before) this.note.before = [...before]
     const { task } = this.run
-    if (!task.handedOver?.includes(this.note)) return
-    task.handedOver = this.others()
+    task.startedAt = new Date().toISOString()
+    // An earlier run's print of the same says nothing about this one.
+    const isSame = ({ hasCover, items }: HandedOverJob) =>
+      (hasCover && this.note.hasCover) || items.some((at) => this.note.items.includes(at))
+    task.handedOver = [...this.others().filter((other) => !isSame(other)), this.note]
+    await within(NOTE_LIMIT_MS, this.store(), undefined)
+  }
+
+  /**
+   * Windows has all of it: from now on it comes out, whatever becomes of this program. Nobody waits for the
+   * disk: a start that finds the document only begun looks for it in the printer's queue.
+   */
+  isWhole(ids: Iterable<number>) {
+    const isKnown = this.note.isWhole && this.note.ids.length > 0
+    this.note.ids = [...ids]
+    if (isKnown) return
+    this.note.isWhole = true
+    void this.store()
+  }
+
+  /**
+   * Windows is about to be told to delete it, or has never got it. Completes when the disk knows, or has
+   * refused: after a stop a deleted document must not count as printed. Until it is gone it may come out.
+   */
+  async isTakenBack() {
+    if (!this.note.isWhole) return
+    this.note.isWhole = false
     await this.store()
   }
 
@@ -59,3 +65,32 @@ export class HandOver {
     return this.handler._writeBackFallbackTaskState(this.run.task)
   }
 }
+
+/** A printer that makes the copies itself gets each page once; a merged document holds them. */
+export function countPages(jobs: TaskPrintJob[]) {
+  const copiesOf = ({ copies }: TaskPrintJob) => (jobs.length > 1 ? copies || 1 : 1)
+  return jobs.reduce((sum, job) => sum + (job.pageCount || 1) * copiesOf(job), 0)
+}
+
+function noteOf(task: PrintTask, jobs: TaskPrintJob[]): HandedOverJob {
+  return {
+    document: '',
+    pageCount: countPages(jobs),
+    ids: [],
+    isWhole: false,
+    hasCover: jobs.some(({ orderItem }) => !orderItem),
+    items: jobs.flatMap(({ orderItem }) =>
+      orderItem ? (task.items?.indexOf(orderItem) ?? []) : [],
+    ),
+  }
+}
+
+/** Windows has all that is left to print of the task. */
+export function isHandedOver({ items = [], handedOver = [] }: PrintTask): boolean {
+  const whole = new Set(handedOver.filter(({ isWhole }) => isWhole).flatMap((note) => note.items))
+  return handedOver.length > 0 && items.every((item, at) => whole.has(at) || !isOpen(item))
+}
+
+/** Something may still come of it. A file that nobody can read has ended. */
+export const isOpen = (item: OrderItem) =>
+  !isSpent(item) && !(item.status === 'failed' && item.error_type === 'order_related')

@@ -17,7 +17,10 @@ const PAPER = {
 
 type HtmlPrintResult = { success: true } | { success: false; error: string; needsRetry?: true }
 
-/** Prints documents that are pages of text, through a PDF. */
+/**
+ * Prints web pages, through a PDF. Nobody calls it yet: the file check passes customers' PDFs and photos
+ * only.
+ */
 export const htmlToPdf = {
   /** Answers when the document is with the printer. Images go there as they are. */
   async printHtmlFile(

@@ -23,8 +23,9 @@ export function announceStart(handler: Handler, task: PrintTask, { orderItem }: 
   // What went wrong the last time is over.
   orderItem.error_message = null
   orderItem.error_type = null
+  delete orderItem.reportDue
   handler.notifyOrderItemStatusChanged(task, orderItem, 'item_printing')
-  void handler.updateOrderItemStatusViaApi(orderItem, task, 'processing')
+  handler._reportCourier.announce(task, [orderItem])
   return () => {
     orderItem.print_started_time = print_started_time
   }
@@ -33,6 +34,7 @@ export function announceStart(handler: Handler, task: PrintTask, { orderItem }: 
 export function completeItem(item: OrderItem) {
   item.status = 'completed'
   item.print_completed_time = now()
+  item.reportDue = true
 }
 
 export function failItem(item: OrderItem, message: string, errorType = item.error_type) {
@@ -40,12 +42,18 @@ export function failItem(item: OrderItem, message: string, errorType = item.erro
   item.error_message = message
   item.error_type = errorType
   item.print_completed_time = now()
+  item.reportDue = true
 }
 
 /** A submission went wrong, not for the printer's sake; the third time is the last. */
 export function countRetry(item: OrderItem, error: string) {
   item.retry_count = (item.retry_count ?? 0) + 1
   if (hasNoRetryLeft(item)) failItem(item, error)
+}
+
+/** Most likely it lies in the tray: only the operator can tell whether to print it once more. */
+export function spendItem(item: OrderItem) {
+  item.retry_count = MAX_RETRIES
 }
 
 const hasNoRetryLeft = (item: OrderItem) => (item.retry_count ?? 0) >= MAX_RETRIES
@@ -57,15 +65,12 @@ export const isSpent = (item: OrderItem) =>
 /** Nothing more comes of it in this run. */
 export const isFinal = (item: OrderItem) => item.status === 'completed' || item.status === 'failed'
 
-/** Tells page and cloud of items that have just ended, one after the other; others are passed over. */
-export async function reportEnds(handler: Handler, task: PrintTask, items: OrderItem[]) {
-  for (const item of items) {
-    if (item.status === 'completed') {
-      handler.notifyOrderItemStatusChanged(task, item, 'item_completed')
-      await handler.updateOrderItemStatusViaApi(item, task, 'completed')
-    } else if (item.status === 'failed') {
-      handler.notifyOrderItemStatusChanged(task, item, 'item_failed')
-      await handler.updateOrderItemStatusViaApi(item, task, 'failed', item.error_message)
-    }
+/** Tells page and cloud of items that have ended; others are passed over. Nobody waits for the cloud. */
+export function reportEnds(handler: Handler, task: PrintTask, items: OrderItem[]) {
+  const ended = items.filter(isFinal)
+  for (const item of ended) {
+    const event = item.status === 'completed' ? 'item_completed' : 'item_failed'
+    handler.notifyOrderItemStatusChanged(task, item, event)
   }
+  handler._reportCourier.announce(task, ended)
 }

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import { silence } from '../test-tools/silence'
 import { windUntilDone } from '../test-tools/wind-on'
@@ -55,17 +55,46 @@ test.each<[string, string[], { copies?: number; before?: null }, object, looks: 
   expect(check).toHaveBeenCalledTimes(Math.floor(count / 10))
 })
 
-test('a deleted job has failed, also when its printer queue does not answer any more', async () => {
-  const jam = { success: true, hasError: true, canContinue: false, errorMessage: 'jam' }
-  vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors').mockResolvedValue(jam)
-  const done = { success: true, stdout: '', stderr: '' } as const
-  vi.spyOn(WindowsCommonUtils, 'cancelPrintJob').mockResolvedValue(done)
-  const silent = { success: false, error: 'no spooler', jobs: [] } as const
-  vi.spyOn(WindowsCommonUtils, 'getPrintJobs').mockResolvedValue(silent as never)
-  followQueue(...Array(11).fill('1 2'), 'fails')
-  const confirmation = handler._confirmPrintJobAfterSubmit('Laser', new Set([1]))
+describe('a job that meets a fault of its printer', () => {
   const failed = unconfirmed('printer_error_during_print: jam')
-  expect(await windUntilDone(confirmation)).toEqual(failed)
+  const jam = { success: true, hasError: true, canContinue: false, errorMessage: 'jam' }
+  let deletions: number
+  /** How far the job is when Windows is told to delete it. */
+  const fail = async (found: object | undefined, ...looks: string[]) => {
+    vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors').mockResolvedValue(jam)
+    vi.spyOn(handler, '_startAbnormalPrinterMonitor').mockReturnValue()
+    const silent = { success: false, error: 'no spooler', jobs: [] } as const
+    vi.spyOn(WindowsCommonUtils, 'getPrintJobs').mockResolvedValue(silent as never)
+    const done = { success: true, stdout: found ? JSON.stringify(found) : '', stderr: '' } as const
+    const cancel = vi.spyOn(WindowsCommonUtils, 'cancelPrintJob').mockResolvedValue(done)
+    followQueue(...looks)
+    const end = await windUntilDone(handler._confirmPrintJobAfterSubmit('Laser', new Set([1])))
+    deletions = cancel.mock.calls.length
+    return end
+  }
+  const waits = { Id: 2, JobStatus: 0, PagesPrinted: 0 }
+  const tenLooks = (look: string) => Array(11).fill(look)
+
+  test.each<[string, object | undefined, object]>([
+    ['that still waits is deleted untouched', waits, { ...failed, isUntouched: true }],
+    ['that has begun meanwhile is not untouched', { ...waits, JobStatus: 16 }, failed],
+    ['of which a page has come out meanwhile, neither', { ...waits, PagesPrinted: 1 }, failed],
+    ['that nobody can read any more, neither', { JobStatus: 'odd' }, failed],
+    ['that came out meanwhile is printed', undefined, printed],
+  ])('%s', async (_what, found, end) => {
+    expect(await fail(found, ...tenLooks('1 2'), '1')).toMatchObject(end)
+    expect(deletions).toBe(1)
+  })
+
+  test('and cannot be seen after its deletion has failed', async () => {
+    expect(await fail(waits, ...tenLooks('1 2'), 'fails')).toMatchObject(failed)
+  })
+
+  test('stays for five minutes while it is the next one, so that the driver goes on telling', async () => {
+    const start = Date.now()
+    expect(await fail(waits, '2')).toMatchObject({ confirmed: false })
+    expect(Math.floor((Date.now() - start) / 60_000)).toBe(5)
+  })
 })
 
 test.each<[string[], object, seconds: number]>([

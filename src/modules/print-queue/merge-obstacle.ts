@@ -4,11 +4,12 @@ import type { ResolvedPrintParams, TaskPrintJob } from './types'
 
 const IMAGES = new Set(['.jpg', '.jpeg', '.png'])
 
+/** Still a picture, since it could not become a page of PDF. */
+export const isImage = (filePath: string) => IMAGES.has(path.extname(filePath).toLowerCase())
+
 /** Why a task's documents have to print one by one; empty when one job can print them all. */
 export function mergeObstacle(handler: Handler, jobs: TaskPrintJob[], hasPickupCode: boolean) {
-  if (jobs.some(({ filePath }) => IMAGES.has(path.extname(filePath).toLowerCase()))) {
-    return '包含图片文件'
-  }
+  if (jobs.some(({ filePath }) => isImage(filePath))) return '包含图片文件'
   if (jobs.length === 1 && !hasPickupCode) return '只有一个文件且没有取件码页'
   const settings = jobs.flatMap((job) => (job.orderItem ? [settingsOf(handler, job)] : []))
   // Page 1 would lie on the back of the cover, and the next document on the back of an odd last page.

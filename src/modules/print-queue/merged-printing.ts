@@ -4,12 +4,29 @@ import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { endInBackground } from './background-end'
-import { HandOver } from './hand-over'
-import { announceStart, completeItem, failItem, itemsOf, reportEnds } from './item-states'
+import { errandOf } from './errand'
+import {
+  announceStart,
+  completeItem,
+  failItem,
+  itemsOf,
+  reportEnds,
+  spendItem,
+} from './item-states'
 import type { PrintRun } from './print-run'
 import { estimateMergedJob, waitForRest } from './printing-time'
+import { endOfJob } from './submissions'
 import { submitWithRetries } from './submit-with-retries'
+import { endTakenBack, isStillWanted } from './taken-back'
 import type { JobSnapshot, PrintSubmitResult, TaskExecutionResult, TaskPrintJob } from './types'
+
+/** What the printer's queue has got for all documents together. */
+interface MergedSubmission {
+  job: JobSnapshot
+  startedAt: number
+  /** undoes the start of documents of which the printer got nothing */
+  takeBack: () => void
+}
 
 const withItem = (jobs: TaskPrintJob[]) => jobs.filter(({ orderItem }) => orderItem)
 
@@ -22,20 +39,24 @@ export const mergedPrinting = {
     printJobs: TaskPrintJob[],
   ): Promise<TaskExecutionResult> {
     const takeBacks = printJobs.map((job) => announceStart(this, run.task, job))
+    const takeBack = () => {
+      for (const each of takeBacks) each()
+    }
     const startedAt = performance.now()
     const submission = await this._submitMergedPdfWithRetry(run, mergedFile, printJobs)
     if (!submission.success) {
-      const { error, isPrinterError, isUnsent } = submission
+      const { error, isPrinterError, isUnsent, isLikelyPrinted } = submission
       const text = `[AutoPrintQueueHandlerV2] 任务 ${run.task.id} 合并文件提交失败:`
       logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, error)
-      if (isUnsent) for (const takeBack of takeBacks) takeBack()
+      if (isUnsent) takeBack()
+      if (isLikelyPrinted) for (const item of itemsOf(printJobs)) spendItem(item)
       const errorType = isPrinterError || isUnsent ? 'printer_related' : 'print_error'
       return this._failMergedTaskAndArchive(run, printJobs, error, errorType)
     }
-    const { submitSnapshotIds, jobEntered } = submission
+    const { submitSnapshotIds: job, jobEntered } = submission
     return run.goesOnInBackground(
       jobEntered.entered,
-      this._confirmMergedJobInBackground(run, printJobs, submitSnapshotIds, startedAt),
+      this._confirmMergedJobInBackground(run, printJobs, { job, startedAt, takeBack }),
     )
   },
 
@@ -46,14 +67,16 @@ export const mergedPrinting = {
     mergedFile: string,
     printJobs: TaskPrintJob[],
   ): Promise<PrintSubmitResult> {
-    return submitWithRetries(`任务 ${run.task.id} 合并文件`, () => {
+    const submit = () => {
       const [first = {}] = itemsOf(printJobs)
       const { colorMode, duplexMode, paperSize } = this._resolvePrintParams(first)
       const paper = paperSize || first.paper_size
       const settings = [1, colorMode, duplexMode, paper] as const
-      const note = new HandOver(this, run, printJobs)
-      return this._submitPrintJob(mergedFile, run.printerName, ...settings, note)
-    })
+      const errand = errandOf(this, run, printJobs)
+      return this._submitPrintJob(mergedFile, run.printerName, ...settings, errand)
+    }
+    const isWanted = () => isStillWanted(this, run.task)
+    return submitWithRetries(`任务 ${run.task.id} 合并文件`, submit, isWanted)
   },
 
   /** Never fails. */
@@ -61,27 +84,30 @@ export const mergedPrinting = {
     this: Handler,
     run: PrintRun,
     printJobs: TaskPrintJob[],
-    submitSnapshotIds: JobSnapshot,
-    startedAt: number,
+    { job, startedAt, takeBack }: MergedSubmission,
   ): Promise<TaskExecutionResult> {
     const { task, printerName } = run
     const name = `[AutoPrintQueueHandlerV2] 任务 ${task.id} 打印机 ${printerName} 合并作业`
     return endInBackground(this, run, async () => {
-      const confirmation = await this._confirmPrintJobAfterSubmit(printerName, submitSnapshotIds, 1)
-      const isPrinterFault = this._isConfirmedJobFailure(confirmation)
+      const confirmation = await this._confirmPrintJobAfterSubmit(printerName, job, 1)
+      const end = endOfJob(this, confirmation)
+      if (end === 'taken back')
+        return { result: await failMerged(this, run, printJobs), printer: 'untold' }
+      if (end === 'untouched') {
+        takeBack()
+        return { result: await failMerged(this, run, printJobs), printer: 'unfit' }
+      }
       // At once: the job outlasts a power cut in the spooler, and must not print a second time.
-      if (!isPrinterFault) await storeAsPrinted(this, run, printJobs)
+      if (end === 'printed') await storeAsPrinted(this, run, printJobs)
       await waitForRest(estimateMergedJob(printJobs), startedAt)
-      if (isPrinterFault) {
+      if (end === 'broken off') {
         logError(LOG_ACTIONS.TASK_EXEC_ERROR, `${name}确认失败:`, confirmation)
-        const type = 'printer_related'
-        const result = await this._failMergedTaskAndArchive(run, printJobs, '', type)
-        return { result: { ...result, errorType: type }, isPrinterFault }
+        return { result: await failMerged(this, run, printJobs), printer: 'fails' }
       }
       if (!confirmation.confirmed) {
         logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `${name}未能确认，按完成处理:`, confirmation.reason)
       }
-      return { result: await this._completeMergedTask(run, printJobs), isPrinterFault }
+      return { result: await this._completeMergedTask(run, printJobs), printer: 'works' }
     })
   },
 
@@ -93,13 +119,15 @@ export const mergedPrinting = {
     reason: string,
     errorType: OrderItemErrorType,
   ): Promise<TaskExecutionResult> {
+    const takenBack = endTakenBack(this, run)
+    if (takenBack) return takenBack
     const { task, printerName } = run
     const text = t('main.queue.mergeFailed')
     const message = this._formatErrorMessage(printerName, reason || text, task.target_printer_alias)
     const items = itemsOf(printJobs)
     for (const item of items) failItem(item, message, errorType)
-    await this._writeBackFallbackTaskState(task, { reportsDue: true })
-    await reportEnds(this, task, items)
+    await this._writeBackFallbackTaskState(task)
+    reportEnds(this, task, items)
     await this._reportPrintErrorsBatch(withItem(printJobs), task, message)
     return run.archive(this, { success: false, message: text })
   },
@@ -117,11 +145,18 @@ export const mergedPrinting = {
   },
 }
 
+/** After a job has failed. */
+async function failMerged(handler: Handler, run: PrintRun, printJobs: TaskPrintJob[]) {
+  const errorType = 'printer_related'
+  const result = await handler._failMergedTaskAndArchive(run, printJobs, '', errorType)
+  return { ...result, errorType } as const
+}
+
 async function storeAsPrinted(handler: Handler, { task }: PrintRun, printJobs: TaskPrintJob[]) {
   for (const { orderItem } of printJobs) {
     if (orderItem) completeItem(orderItem)
     else task.pickup_code_printed = true
   }
   task.printed_items = task.total_items
-  await handler._writeBackFallbackTaskState(task, { reportsDue: true })
+  await handler._writeBackFallbackTaskState(task)
 }

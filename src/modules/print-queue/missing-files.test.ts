@@ -24,7 +24,7 @@ const item = (order_item_id: string, print_url?: string, status: OrderItemStatus
   status,
 })
 
-test('tasks whose files were cleaned away end once the cloud knows of it', async () => {
+test('tasks whose files were cleaned away end at once, and the cloud hears of them when it answers', async () => {
   const { handler, store, told, logger } = desk
   const tasks = [
     order('sound', { items: [item('a', there)] }),
@@ -32,44 +32,36 @@ test('tasks whose files were cleaned away end once the cloud knows of it', async
     order('lost', { items: [item('c1', gone), item('c2', gone, 'completed')] }),
     order('older', { status: 'queuing', items: [item('d')] }),
     order('partly', { items: [item('e1', there), item('e2', gone)] }),
-    order('unreported', { items: [item('f1', gone), item('f2', gone)] }),
     order('printing', { status: 'processing', items: [item('g', gone)] }),
     order('held', { items: [item('h', gone)] }),
-    order('pushed again', { items: [item('i', gone)] }),
   ]
   store.syncQueueData(structuredClone(tasks))
   handler._heldTasks.hold('Laser', order('held'))
   const reports: string[] = []
+  let isCloudThere = false
   vi.spyOn(handler, 'updateOrderItemStatusViaApi').mockImplementation(
     async (reported, _task, status, message) => {
+      if (!isCloudThere) return new Promise((resolve) => setTimeout(resolve, 180_000, null))
       reports.push([reported.order_item_id, status, message].join(' '))
-      reported.print_completed_time = now
-      if (reported.order_item_id === 'i') {
-        await store.addTask(order('pushed again', { items: [item('i', there)] }))
-      }
-      return reported.order_item_id === 'f1' ? null : { code: 200 }
+      return { code: 200 }
     },
   )
 
-  const counts = { purged: 2, kept: 3, reportFailed: 1 }
+  const counts = { purged: 2, kept: 2, reportFailed: 0 }
   expect(await answerOf(handler.purgeMissingFileTasks())).toEqual(counts)
-  const [missing, nameless] = [`failed 文件不存在：${gone}`, 'failed 文件不存在']
-  expect(reports.sort()).toEqual([
-    ...[`c1 ${missing}`, `d ${nameless}`, `e2 ${missing}`],
-    ...[`f1 ${missing}`, `f2 ${missing}`, `i ${missing}`],
-  ])
   const left = Object.fromEntries(store.queue.map(({ id, items }) => [id, items]))
   const failed: OrderItem = {
     ...{ ...item('e2', gone), status: 'failed', error_message: `文件不存在：${gone}` },
     ...{ error_type: 'order_related', retry_count: 3, print_completed_time: now },
+    reportDue: true,
   }
   const untouched = tasks.filter(({ id }) => !['lost', 'older'].includes(id))
   expect(left).toEqual({
     ...Object.fromEntries(untouched.map(({ id, items }) => [id, items])),
     partly: [item('e1', there), failed],
-    'pushed again': [item('i', there)],
   })
-  expect(getOrderAbandon().getPendingCount()).toBe(0)
+  // Nobody here sees them any more, and other terminals do not get them.
+  expect([store.getRecords().failed, getOrderAbandon().getPendingCount()]).toEqual([[], 0])
   const events = told.flatMap(([channel, event]) =>
     channel === 'print-order-item-status-changed' ? [event] : [],
   )
@@ -77,8 +69,14 @@ test('tasks whose files were cleaned away end once the cloud knows of it', async
   expect(vi.mocked(logger.info).mock.calls).toContainEqual([
     LOG_ACTIONS.TASK_PURGED_MISSING_FILE,
     {
-      ...{ purged_count: 2, kept_count: 3, report_failed_count: 1 },
-      detail: '启动自检清理文件缺失任务：移除 2 个，保留 3 个，上报失败 1 个',
+      ...{ purged_count: 2, kept_count: 2, report_failed_count: 0 },
+      detail: '启动自检清理文件缺失任务：移除 2 个，保留 2 个，上报失败 0 个',
     },
   ])
+
+  isCloudThere = true
+  await vi.advanceTimersByTimeAsync(10 * 60_000)
+  const [missing, nameless] = [`failed 文件不存在：${gone}`, 'failed 文件不存在']
+  expect(reports.sort()).toEqual([`c1 ${missing}`, `d ${nameless}`, `e2 ${missing}`])
+  expect(store.getRecords(() => true).failed).toEqual([])
 })

@@ -16,4 +16,20 @@ export async function answerOperator(
   }
 }
 
+/**
+ * A change counts as made when memory has it: the board shows that, and the store goes on writing by itself.
+ * Gives nothing when the disk has refused so far.
+ */
+export async function madeInMemory<Result>(
+  change: Promise<Result>,
+  isMade: () => boolean,
+): Promise<Result | undefined> {
+  try {
+    return await change
+  } catch (error) {
+    if (!isMade()) throw error
+    return undefined
+  }
+}
+
 export const refuse = (key: MessageKey): QueueReply => ({ success: false, message: t(key) })

@@ -4,6 +4,8 @@ import os from 'node:os'
 import path from 'node:path'
 import { runCommand } from '../../main/windows-command'
 import { APPLICATION_ROOT } from '../../shared/packaged-files'
+import { waitUntilReadable } from '../held-file'
+import { isImage } from './merge-obstacle'
 import {
   type FallbackPrintOptions,
   type PrimaryPrintOptions,
@@ -50,12 +52,21 @@ function viewerArguments(
   paperSize: string | undefined,
   filePath: string,
 ) {
-  // A comma would begin another setting.
-  const paper = paperSize && !paperSize.includes(',') ? `,paper=${paperSize}` : ''
-  return ['-print-to', printerName, '-silent', '-print-settings', settings + paper, filePath]
+  // A comma would begin another setting. Tasks that earlier versions stored can hold a number.
+  const paper = paperSize && !String(paperSize).includes(',') ? `,paper=${paperSize}` : ''
+  // A picture can hold hundreds, each of which would be a page, and one was ordered.
+  const pages = isImage(filePath) ? ',1' : ''
+  const all = settings + paper + pages
+  return ['-print-to', printerName, '-silent', '-print-settings', all, filePath]
 }
 
+/** The viewer gives up at once when another program holds its file. */
 function startViewer(viewer: string, args: string[]): ViewerRun {
+  const run = waitUntilReadable(args.at(-1) ?? '').then(() => runViewer(viewer, args))
+  return { end: run.then(({ end }) => end), kill: async () => (await run).kill() }
+}
+
+function runViewer(viewer: string, args: string[]): ViewerRun {
   try {
     // What Windows starts beside a 32-bit program that prints works in the same folder, and lives on for
     // minutes: in the program's own it would keep an update from moving that.

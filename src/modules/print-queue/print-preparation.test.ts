@@ -3,7 +3,8 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
-import { getPdfWorkerHost } from '../pdf-worker/host'
+import { PdfWorkerHost } from '../pdf-worker/host'
+import { type FailureCause, PdfWorkerFailure } from '../pdf-worker/worker-failure'
 import { closePrintDesk, cover, item, openPrintDesk, type PrintDesk } from './test-print-desk'
 
 let desk: PrintDesk
@@ -84,13 +85,13 @@ describe('what goes to the printer', () => {
 })
 
 describe('ordered pages', () => {
-  const ended = new Error('pdf worker 退出（code=null）')
-  const late = new Error('pdf worker 处理超时')
+  const fails = (failedOver: FailureCause) => new PdfWorkerFailure('', failedOver)
+  const ended = fails('ended')
   const rows: [
     name: string,
     order: Partial<OrderItem>,
     answers: (number | Error | null)[],
-    submitted: string,
+    submitted: string | null,
   ][] = [
     ['are picked, copies are left to the printer', { page_range: '1-2' }, [2], 'processed 3'],
     ['carry their copies when several share a sheet', { shrink: '2-1' }, [4], 'processed 1'],
@@ -101,22 +102,28 @@ describe('ordered pages', () => {
       'processed 3',
     ],
     ['need not be counted', { page_range: '1' }, [null], 'processed 3'],
-    ['that do not exist leave the document whole', { page_range: '9' }, [0], 'a 3'],
+    ['that do not exist fail the item', { page_range: '9' }, [0], null],
+    ['of a document that cannot be read, too', { page_range: '1' }, [fails('refused')], null],
     ['are picked by a second worker', { page_range: '1' }, [ended, 1], 'processed 3'],
-    ['are given up after that', { page_range: '1' }, [ended, ended], 'a 3'],
-    ['are given up when they take too long', { page_range: '1' }, [late], 'a 3'],
+    ['fail the item when that ends, too', { page_range: '1' }, [ended, ended], null],
+    ['are left whole without a worker', { page_range: '1' }, [fails('unavailable')], 'a 3'],
+    ['are left whole without room for them', { page_range: '1' }, [fails('unwritten')], 'a 3'],
   ]
   test.each(rows)('%s', async (_, order, answers, submitted) => {
+    vi.spyOn(PdfWorkerHost.prototype, 'validatePdf').mockResolvedValue({ ok: true, pageCount: 1 })
     const process = vi
-      .spyOn(getPdfWorkerHost(), 'processPdf')
+      .spyOn(PdfWorkerHost.prototype, 'processPdf')
       .mockImplementation(async (_file, output) => {
         fs.writeFileSync(output, '')
         const answer = answers.shift() ?? null
         if (answer instanceof Error) throw answer
         return answer
       })
-    await desk.print({ items: [item('a', { ...order, copy_num: 3 })] })
-    expect(desk.submitted).toEqual([`${submitted} monochrome simplex A4`])
+    const { task } = await desk.print({ items: [item('a', { ...order, copy_num: 3 })] })
+    expect(desk.submitted).toEqual(submitted ? [`${submitted} monochrome simplex A4`] : [])
+    expect(task.items?.map(({ error_type }) => error_type ?? null)).toEqual([
+      submitted ? null : 'order_related',
+    ])
     expect(answers).toEqual([])
     expect(process.mock.lastCall?.slice(2)).toEqual([
       order.page_range ?? '',
@@ -128,7 +135,7 @@ describe('ordered pages', () => {
 
   test('of one id keep to files of their own, in the folder for them', async () => {
     const outputs: string[] = []
-    vi.spyOn(getPdfWorkerHost(), 'processPdf').mockImplementation(async (_file, output) => {
+    vi.spyOn(PdfWorkerHost.prototype, 'processPdf').mockImplementation(async (_file, output) => {
       outputs.push(output)
       return 1
     })

@@ -2,18 +2,18 @@ import fs from 'node:fs'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn, stringifyArg } from '../log-helpers'
-import { getPdfWorkerHost } from '../pdf-worker/host'
+import { askPdfWorker } from '../pdf-worker/second-try'
+import { isFilesFault } from '../pdf-worker/worker-failure'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { mapWithConcurrency } from './bounded-concurrency'
+import { type FileFault, fileFaults, pdfFault, reportFault } from './file-fault'
 import { FILE_PROCESS_CONCURRENCY } from './file-process'
-import { mergeObstacle } from './merge-obstacle'
+import { isImage, mergeObstacle } from './merge-obstacle'
 import { newTemporaryPdf } from './temporary-pdf'
-import type { TaskPrintJob, ValidPrintItem } from './types'
+import type { FileCheckError, TaskPrintJob, ValidPrintItem } from './types'
 
 /** Most programs on Windows open nothing beyond it, and the one that prints is one of them. */
 const LONGEST_PATH = 259
-
-type PageStep = 'ended' | 'worker ended'
 
 export type MergeDecision =
   | { success: true; mergedPath: string }
@@ -22,50 +22,44 @@ export type MergeDecision =
 
 /** From checked files to the documents that go to the printer. */
 export const printPreparation = {
-  /** Gives each item the pages that were ordered. Never fails. */
+  /** Gives each item the pages that were ordered, and tells of those that have none to print. Never fails. */
   async _applyPageRangeAndShrink(
     this: Handler,
     validItems: ValidPrintItem[],
     processedPdfFiles: string[],
-  ): Promise<void> {
-    const steps = await mapWithConcurrency(validItems, FILE_PROCESS_CONCURRENCY, (item) =>
+  ): Promise<FileCheckError[]> {
+    const faults = await mapWithConcurrency(validItems, FILE_PROCESS_CONCURRENCY, (item) =>
       this._applyOnePageRangeAndShrink(item, processedPdfFiles),
     )
-    // One bad file ends the worker for all. One by one, it spoils no other's second try.
-    for (const [index, item] of validItems.entries()) {
-      if (steps[index] === 'worker ended') {
-        await this._applyOnePageRangeAndShrink(item, processedPdfFiles)
-      }
-    }
+    return faults.flatMap((fault) => fault ?? [])
   },
 
-  /** An item whose pages cannot be picked prints whole. */
+  /**
+   * An item prints whole when its pages cannot be picked for want of a worker or of room on the disk. When the
+   * document or the order is to blame, it must not print: more would come out than was paid for.
+   */
   async _applyOnePageRangeAndShrink(
     this: Handler,
     item: ValidPrintItem,
     processedPdfFiles: string[],
-  ): Promise<PageStep> {
-    const { orderItem, filePath, copies } = item
+  ): Promise<FileCheckError | undefined> {
+    const { orderItem, itemIndex, filePath, copies } = item
     const pageRange = String(orderItem.page_range || '')
     const shrink = String(orderItem.shrink || '0')
     const isSeveralUp = shrink !== '0'
     // The copy that comes of nothing to do has a shorter path.
     const isReadable = filePath.length <= LONGEST_PATH
-    if (!pageRange && !isSeveralUp && isReadable) return 'ended'
+    if ((!pageRange && !isSeveralUp && isReadable) || isImage(filePath)) return undefined
+    const fail = (fault: FileFault) => reportFault(orderItem, itemIndex, filePath, fault).error
     try {
       const id = orderItem.order_item_id
       const output = newTemporaryPdf('processed-pdfs', 'processed', id)
       processedPdfFiles.push(output)
       const paper = orderItem.paper_size || 'A4'
-      const pageCount = await getPdfWorkerHost().processPdf(
-        filePath,
-        output,
-        pageRange,
-        shrink,
-        paper,
-        copies,
+      const pageCount = await askPdfWorker((host) =>
+        host.processPdf(filePath, output, pageRange, shrink, paper, copies),
       )
-      if (pageCount === 0) throw new Error(`页码范围 ${pageRange} 不含任何页面`)
+      if (pageCount === 0) return fail(fileFaults.noPages(pageRange))
       item.filePath = output
       item.isProcessed = true
       // They are in the file now.
@@ -74,11 +68,12 @@ export const printPreparation = {
         item.pageCount = pageCount
         orderItem.page_total = pageCount
       }
-      return 'ended'
+      return undefined
     } catch (error) {
       const text = `[AutoPrintQueueHandlerV2] 订单项 ${orderItem.order_item_id} 页面处理失败:`
       logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, error)
-      return stringifyArg(error).startsWith('pdf worker 退出') ? 'worker ended' : 'ended'
+      if (!isFilesFault(error)) return undefined
+      return fail(pdfFault(filePath, 'file_corrupted', stringifyArg(error)))
     }
   },
 
@@ -90,11 +85,12 @@ export const printPreparation = {
     needsCover: boolean,
   ): Promise<TaskPrintJob[]> {
     const jobs = validItems.map(
-      ({ orderItem, itemIndex, filePath, copies, pageCount }): TaskPrintJob => ({
+      ({ orderItem, itemIndex, filePath, copies, pageCount, isDoubtful }): TaskPrintJob => ({
         type: 'order_item',
         filePath,
         copies,
         pageCount,
+        isDoubtful,
         orderItem,
         itemIndex,
         paperSize: orderItem.paper_size || 'A4',

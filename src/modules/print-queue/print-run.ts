@@ -4,6 +4,7 @@ import type { QueueData } from '../../shared/records/queue-data'
 import { LOG_ACTIONS } from '../log-actions'
 import { logWarn } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import { catchUpWithRecovery } from './printer-gate/missed-recovery'
 import type { TaskExecutionResult } from './types'
 
 type Outcome = Omit<TaskExecutionResult, 'task' | 'queueData'>
@@ -32,7 +33,11 @@ export class PrintRun {
 
   /** Ends the task itself: it moves into the records. */
   async archive(handler: Handler, outcome: Outcome): Promise<TaskExecutionResult> {
-    const finalStatus = await handler._archiveTaskWithStats(this.task)
+    const archived = handler._archiveTaskWithStats(this.task)
+    if (handler._isRevivablePrinterFailure(this.task)) {
+      catchUpWithRecovery(handler, this.printerName)
+    }
+    const finalStatus = await archived
     return this.result({ ...outcome, taskRemoved: true, finalStatus })
   }
 

@@ -51,9 +51,12 @@ function install(printer: Partial<InstalledPrinter> = {}) {
   return name
 }
 
+const submit = (name: string, copies = 1) =>
+  handler._submitPrintJob(file, name, copies, undefined, undefined, undefined, { pageCount: 6 })
+
 /** Sees a document through, and tells what the order's customer is told. */
 async function print(name: string, copies = 1) {
-  const submission = await handler._submitPrintJob(file, name, copies)
+  const submission = await submit(name, copies)
   if (!submission.success) {
     const { error, isPrinterError } = submission
     const [, reason = error] = error.split('：')
@@ -255,12 +258,40 @@ test.each(Object.entries(courses))('%s', async (_what, course) => {
   expect(await pagesInTheEnd(name)).toEqual(course.pages)
 })
 
+// The printer takes each page as it comes, and its job is gone between two looks at the list.
+test.each<[string, Partial<CommandFault>]>([
+  ['hangs', { hang: true }],
+  ['ends with an error', { exitCode: 7 }],
+])('a viewer that %s after its last page has printed it', async (_, fault) => {
+  const answers: string[] = []
+  for (const spoolMs of [5, 35, 50, 65, 80, 120, 250]) {
+    const name = install({ pageMs: 1, spoolMs })
+    const after = 6 * spoolMs + 50
+    addCommandFault(pc.windows, { command: 'pdf-viewer', args: name, after, ...fault })
+    const end = await windUntilDone(submit(name))
+    answers.push(end.success ? 'printed' : `likely: ${end.isLikelyPrinted}`)
+    expect(await pagesInTheEnd(name)).toEqual([6])
+  }
+  // Of the first one nobody has seen a page.
+  expect(answers).toEqual(['likely: true', ...Array(6).fill('printed')])
+})
+
 test('a job that is deleted while the viewer still hands pages over is not printed', async () => {
   const name = install({ pageMs: 60_000, spoolMs: 1000 })
   const answer = print(name)
   await windUntilDone(delay(1250))
   removePrintJob(name, Number(printerNow(pc, name).jobs[0]?.Id))
   expect(await windUntilDone(answer)).toBe(REFUSED)
+})
+
+// PowerShell needs long to start, and somebody clears the jam meanwhile.
+test('a job that comes out while it is being deleted is printed', async () => {
+  const name = install()
+  addCommandFault(pc.windows, { command: 'powershell', args: 'Remove-PrintJob', delay: 15_000 })
+  setTimeout(() => changePrinter(pc, name, { state: 'jam' }), 2500)
+  setTimeout(() => changePrinter(pc, name, { state: 'ready' }), 8000)
+  expect(await windUntilDone(print(name))).toBe('printed')
+  expect(await pagesInTheEnd(name)).toEqual([6])
 })
 
 test('a viewer that hangs is ended alone', async () => {

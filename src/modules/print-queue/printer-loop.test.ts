@@ -1,9 +1,12 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { checkProcessingPrintTasks } from '../../main/closing/processing-tasks'
 import type { PrintTask } from '../../shared/records/print-task'
 import { getLocalLogger } from '../local-logger'
 import type { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import type { MemoryDisk } from '../test-tools/memory-disk'
 import type { UnifiedQueueManager } from '../unified-queue-manager'
+import { HandOver } from './hand-over'
+import { PrintRun } from './print-run'
 import { closeQueue, LASER, openQueue, order, record, START } from './test-queue'
 import type { TaskExecutionResult } from './types'
 
@@ -108,6 +111,26 @@ test.each<{
   expect(store.queue).toMatchObject([{ status: 'received', items: [{ status: 'failed' }] }])
   await wind(1000)
   expect(printed.map((entry) => entry.split(' ')[0])).toEqual(['a', 'a'])
+})
+
+test('an order that waits for its printer stops counting as being printed, until the printer gets it', async () => {
+  let hasPrinter = false
+  run = async (task) => {
+    const document = new HandOver(handler, new PrintRun(task, handler.readQueueFile(), LASER), [])
+    if (hasPrinter) await document.begins('a.pdf', null)
+    await after(5000)
+    return { success: false, needsRetry: true }
+  }
+  const isPrinting = async () => (await checkProcessingPrintTasks()).hasProcessingTasks
+  store.syncQueueData([order('a')])
+  handler.start()
+  await wind(29 * 60_000)
+  expect(await isPrinting()).toBe(true)
+  await wind(60_000)
+  expect(await isPrinting()).toBe(false)
+  hasPrinter = true
+  await wind(10_000)
+  expect(await isPrinting()).toBe(true)
 })
 
 test('a task that was deleted while it printed stays away', async () => {

@@ -68,7 +68,7 @@ export const queueFileIo = {
     this.isWriting = false
   },
 
-  /** For a caller that has written the file already. */
+  /** For a caller that has written the file already. Nobody calls it yet. */
   syncAllToMemoryQueue(this: AutoPrintQueueHandlerV2, queue: PrintTask[]): void {
     try {
       this._getTerminalClient()?.queueManager?.syncQueueData(queue)

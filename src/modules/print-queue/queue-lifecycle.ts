@@ -25,6 +25,7 @@ export const queueLifecycle = {
   /**
    * For a task that has ended here: the cloud gets no notice that it was given up. Never for an archived
    * one, which has left the queue by that and may have come back. Both give false without a client.
+   * Nobody calls them yet.
    */
   syncMemoryQueue(this: Handler, taskId: string): boolean {
     const options = { skipAbandon: true, allowProcessing: true }

@@ -11,6 +11,8 @@ import type { QueueReply } from '../../shared/records/queue-replies'
 import { getLocalLogger, LOG_ACTIONS } from '../local-logger'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { replaceAll } from '../task-store/task-lists'
+import { isShown, remainderOf } from '../task-store/untold'
+import { madeInMemory } from './operator-answer'
 import { logQueueFault } from './queue-fault'
 import { firstHeldTask } from './queue-lifecycle'
 import { compareQueueTasks } from './queue-ops'
@@ -45,7 +47,7 @@ export const queueQuery = {
     }
   },
 
-  /** One list by its name; by any other word all of them. */
+  /** One list by its name; by any other word all of them. Nobody calls it yet. */
   getPrintRecords(this: Handler, type = 'all'): ArchiveEntry[] | AllRecords {
     const list = RECORD_TYPES.find((name) => name === type)
     try {
@@ -64,13 +66,18 @@ export const queueQuery = {
       if (!store) throw new Error('there is no task store')
       const lists = RECORD_TYPES.filter((list) => type === list || type === 'all')
       const cleared: Record<RecordType, ArchiveEntry[]> = { success: [], partial: [], failed: [] }
+      let isCleared = false
       const recordsCleared = store.changeRecords((records) => {
+        isCleared = true
         for (const list of lists) {
-          cleared[list] = records[list]
-          records[list] = []
+          cleared[list] = records[list].filter(isShown)
+          records[list] = records[list].flatMap(remainderOf)
         }
       })
-      await Promise.all([recordsCleared, dropLeftOvers(this, type === 'received' ? [type] : lists)])
+      const leftOversDropped = dropLeftOvers(this, type === 'received' ? [type] : lists)
+      await madeInMemory(Promise.all([recordsCleared, leftOversDropped]), () => isCleared)
+      // Pushed again, they print. What has come out does not.
+      for (const record of cleared.failed) this.wsClient?.queueStore?.forgetTask(record)
       logCleared(type, cleared)
       return { success: true, message: t('main.queue.clearedRecords', { type }) }
     } catch (error) {

@@ -29,6 +29,10 @@ export function buildStatusReport(
   }
 }
 
+/** Tells the items of all orders apart. Items of older versions may have no number. */
+export const itemKey = (task: PrintTask, item: OrderItem) =>
+  `${cloudOrderId(task.order_id) ?? task.id} ${item.order_item_id ?? item.print_url}`
+
 /** A task of one print group bears its order's id with an ending. */
 const cloudOrderId = (orderId: PrintTask['order_id']) =>
   typeof orderId === 'string' ? orderId.replace(/_.*$/s, '') : orderId

@@ -2,9 +2,10 @@ import { t } from '../../shared/messages'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
-import { completeItem, countRetry, failItem } from './item-states'
+import { completeItem, countRetry, failItem, spendItem } from './item-states'
+import { CANCELLED } from './job-tracking'
 import type { PrintRun } from './print-run'
-import type { JobConfirmResult, PrintSubmitResult, TaskPrintJob } from './types'
+import type { JobConfirmResult, PrinterVerdict, PrintSubmitResult, TaskPrintJob } from './types'
 
 /** A document of the print list, and what became of it. */
 export interface Submission {
@@ -12,51 +13,109 @@ export interface Submission {
   result: PrintSubmitResult
   /** runs since the job was accepted */
   jobConfirmPromise: Promise<JobConfirmResult> | undefined
+  /** undoes the start of a document of which the printer got nothing; a later start of the program has none */
+  takeBack?: () => void
 }
 
-/** Waits for the jobs and gives every document its state. True: the printer has failed one of them. */
+/** How a job has ended. `untouched`: it was deleted before the printer got anything of it. */
+type JobEnd = 'printed' | 'broken off' | 'untouched' | 'taken back'
+/** How a run has ended for one document. */
+type End = JobEnd | 'refused' | 'postponed' | 'unreadable'
+
+const VERDICTS: Record<End, PrinterVerdict> = {
+  printed: 'works',
+  postponed: 'works',
+  untouched: 'unfit',
+  'broken off': 'fails',
+  refused: 'fails',
+  unreadable: 'untold',
+  'taken back': 'untold',
+}
+const WORST_FIRST = ['fails', 'unfit', 'works', 'untold'] as const
+
+/** Waits for the jobs and gives every document its state. `hasBegun`: pages may still be coming out. */
 export async function settleSubmissions(
   handler: Handler,
   run: PrintRun,
   submissions: Submission[],
-) {
+): Promise<{ printer: PrinterVerdict; hasBegun: boolean }> {
   const { task, printerName } = run
   const confirmations = await Promise.all(submissions.map((each) => each.jobConfirmPromise))
-  const faults = submissions.map((each, index) => settle(handler, run, each, confirmations[index]))
-  const accepted = submissions.filter(({ job, result }) => job.orderItem && result.success)
-  task.printed_items = (task.printed_items ?? 0) + accepted.length
-  const isPrinterFault = faults.includes(true)
-  if (isPrinterFault) {
+  const ended = submissions.map((each, index) => {
+    const confirmation = confirmations[index]
+    return { ...each, confirmation, end: endOf(handler, each.result, confirmation) }
+  })
+  const isPartlyOut = ended.some(({ job, end }) => job.orderItem && end === 'printed')
+  for (const each of ended) settle(handler, run, each, isPartlyOut)
+
+  const begun = ended.filter(({ end }) => end === 'printed' || end === 'broken off')
+  task.printed_items = (task.printed_items ?? 0) + begun.filter(({ job }) => job.orderItem).length
+  const verdicts = ended.map(judge)
+  const printer = WORST_FIRST.find((each) => verdicts.includes(each)) ?? 'untold'
+  if (printer === 'fails') {
     const text = `[AutoPrintQueueHandlerV2] 任务 ${task.id} 打印机 ${printerName} 打印失败，计入熔断`
     logWarn(LOG_ACTIONS.TASK_EXEC_WARN, text)
   }
-  return isPrinterFault
+  return { printer, hasBegun: begun.length > 0 }
 }
 
-/** Decides how this run has ended for one document. True: the printer has failed. */
+interface Ended extends Submission {
+  end: End
+  confirmation: JobConfirmResult | undefined
+}
+
+/** A cover that was broken off has no order item to fail. */
+const judge = ({ end, job }: Ended) =>
+  end === 'broken off' && !job.orderItem ? 'works' : VERDICTS[end]
+
 function settle(
   handler: Handler,
-  { task, printerName }: PrintRun,
-  { job: { orderItem }, result }: Submission,
-  confirmation: JobConfirmResult | undefined,
-): boolean {
-  const isRefused = !result.success && result.isPrinterError === true
+  run: PrintRun,
+  { job: { orderItem }, result, takeBack, end, confirmation }: Ended,
+  isPartlyOut: boolean,
+) {
+  if (end === 'untouched') {
+    if (takeBack) takeBack()
+    else if (orderItem) orderItem.print_started_time = null
+  }
   if (!orderItem) {
     // A job that fails is deleted: the next run has to print the cover.
-    if (result.success && !handler._isConfirmedJobFailure(confirmation)) {
-      task.pickup_code_printed = true
-    }
-  } else if (isRefused) {
-    failItem(orderItem, result.error, 'printer_related')
-  } else if (!result.success) {
-    countRetry(orderItem, result.error)
-  } else if (handler._isConfirmedJobFailure(confirmation)) {
+    if (end === 'printed') run.task.pickup_code_printed = true
+  } else if (end === 'printed') completeItem(orderItem)
+  else if (end === 'taken back') return
+  // Of an order that lies partly in the tray no recovery brings the rest back, so it stays queued.
+  else if (end === 'untouched' && isPartlyOut) orderItem.status = 'received'
+  else if (result.success) {
     const text = `[AutoPrintQueueHandlerV2] 订单项 ${orderItem.order_item_id} 作业确认失败:`
     logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, confirmation)
     const reason = t('main.status.itemFailed')
-    const message = handler._formatErrorMessage(printerName, reason, task.target_printer_alias)
+    const alias = run.task.target_printer_alias
+    const message = handler._formatErrorMessage(run.printerName, reason, alias)
     failItem(orderItem, message, 'printer_related')
-    return true
-  } else completeItem(orderItem)
-  return isRefused
+  } else if (end === 'postponed') countRetry(orderItem, result.error)
+  else {
+    failItem(orderItem, result.error, end === 'unreadable' ? 'order_related' : 'printer_related')
+    if (result.isLikelyPrinted) spendItem(orderItem)
+  }
+}
+
+function endOf(
+  handler: Handler,
+  result: PrintSubmitResult,
+  confirmation: JobConfirmResult | undefined,
+): End {
+  if (result.success) return endOfJob(handler, confirmation)
+  if (result.isTakenBack) return 'taken back'
+  if (result.isUnsent) return 'untouched'
+  if (result.isFilesFault) return 'unreadable'
+  return result.isPrinterError ? 'refused' : 'postponed'
+}
+
+/** Every doubt counts as printed. */
+export function endOfJob(handler: Handler, confirmation: JobConfirmResult | undefined): JobEnd {
+  const hasFailed = handler._isConfirmedJobFailure(confirmation)
+  if (!confirmation || confirmation.confirmed) return 'printed'
+  if (confirmation.reason === CANCELLED) return 'taken back'
+  if (confirmation.isUntouched) return 'untouched'
+  return hasFailed ? 'broken off' : 'printed'
 }

@@ -1,6 +1,7 @@
 import { delay } from '../../shared/time-limit'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn, stringifyArg } from '../log-helpers'
+import { takenBack } from './taken-back'
 import type { PrintSubmitResult } from './types'
 
 const MAX_ATTEMPTS = 3
@@ -13,9 +14,12 @@ const PAUSE_MS = 2000
 export async function submitWithRetries(
   document: string,
   submit: () => Promise<PrintSubmitResult>,
+  /** asked before each attempt */
+  isWanted: () => boolean,
 ): Promise<PrintSubmitResult> {
   let isUnsent = true
   for (let attempt = 1; ; attempt++) {
+    if (!isWanted()) return takenBack()
     const place = `[AutoPrintQueueHandlerV2] ${document} 第 ${attempt}/${MAX_ATTEMPTS} 次提交`
     let result: PrintSubmitResult
     try {

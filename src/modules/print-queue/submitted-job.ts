@@ -3,19 +3,41 @@ import type { HandOver } from './hand-over'
 import type { JobArrivals, ListedJob } from './types'
 
 /** Bits of a job's status, as the spooler's own list gives them. */
-export const JOB_STATUS = { DELETING: 0x4, SPOOLING: 0x8, PRINTED: 0x80, SENT: 0x1000 } as const
+export const JOB_STATUS = {
+  DELETING: 0x4,
+  SPOOLING: 0x8,
+  PRINTING: 0x10,
+  PRINTED: 0x80,
+  SENT: 0x1000,
+  RENDERING: 0x4000,
+} as const
+
+/** All that Windows says of a job that has not had its turn. */
+const WAITING = JOB_STATUS.DELETING | JOB_STATUS.SPOOLING | JOB_STATUS.RENDERING
 
 const hasStatus = (job: ListedJob, status: keyof typeof JOB_STATUS) =>
   (Number(job.Status) & JOB_STATUS[status]) !== 0
 
 /** The program that prints it still hands pages over. */
 export const isSpooling = (job: ListedJob) => hasStatus(job, 'SPOOLING')
+export const isDeleting = (job: ListedJob) => hasStatus(job, 'DELETING')
 /**
  * Windows has still pages to send: it is neither being deleted, nor printed and kept in the list. What the
  * printer has whole cannot be taken back, however long it stands in the list.
  */
 export const isPending = (job: ListedJob) =>
-  !hasStatus(job, 'DELETING') && !hasStatus(job, 'PRINTED') && !hasStatus(job, 'SENT')
+  !isDeleting(job) && !hasStatus(job, 'PRINTED') && !hasStatus(job, 'SENT')
+
+/**
+ * Something of it may lie in the printer. Drivers that count no pages are found out by the status: a job in
+ * error, paused or started anew has had its turn, too.
+ */
+const hasBegun = (job: ListedJob) => {
+  const status = Number(job.Status ?? 0)
+  return Number.isNaN(status) || (status & ~WAITING) !== 0 || hasPagesOut(job)
+}
+
+const hasPagesOut = ({ PagesPrinted }: ListedJob) => Number(PagesPrinted ?? 0) > 0
 
 /** The id of a listed job, whatever the list calls it. */
 export function jobIdOf({ Id, id, JobId, jobId }: ListedJob): number | undefined {
@@ -37,8 +59,12 @@ export class SubmittedJob extends Set<number> {
   isLatest = false
   /** tells the next start of the program of it */
   handOver?: HandOver
+  /** its customer does not want it any more */
+  isCancelled: () => boolean = () => false
   readonly #others = new Set<number>()
   #hasCome = false
+  #hasBegun = false
+  #hasPagesOut = false
 
   /** Without `before`, which nobody could list, only a job of its name is taken for it. */
   constructor(
@@ -55,6 +81,17 @@ export class SubmittedJob extends Set<number> {
     return this.#hasCome || this.ids.size > 0
   }
 
+  /** It was seen, and at no look the printer had got anything of it. */
+  get isUntouched(): boolean {
+    return this.ids.size > 0 && !this.#hasBegun
+  }
+
+  /** Of the printer's jobs of which no page has come out, it is the first. */
+  isNext(jobs: ListedJob[]): boolean {
+    const next = jobs.find((job) => isPending(job) && !hasPagesOut(job))
+    return next !== undefined && !this.#hasPagesOut && this.ids.has(jobIdOf(next) ?? Number.NaN)
+  }
+
   /** Its entries among the printer's jobs. */
   find(jobs: ListedJob[]): ListedJob[] {
     const later = jobs.flatMap((job) => {
@@ -67,7 +104,15 @@ export class SubmittedJob extends Set<number> {
     }
     if (this.isLatest && this.before && !this.ids.size)
       for (const id of this.#others) this.ids.add(id)
-    return later.flatMap(({ job, id }) => (this.ids.has(id) ? [job] : []))
+    const own = later.flatMap(({ job, id }) => (this.ids.has(id) ? [job] : []))
+    for (const job of own) this.remember(job)
+    return own
+  }
+
+  /** How far it was: a print service that starts anew forgets it. */
+  remember(listed: ListedJob) {
+    this.#hasBegun ||= hasBegun(listed)
+    this.#hasPagesOut ||= hasPagesOut(listed)
   }
 
   /** The viewer calls a job by the path of its file. */

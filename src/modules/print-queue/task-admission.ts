@@ -22,7 +22,8 @@ export const taskAdmission = {
     pendingItems: OrderItem[],
   ): Promise<TaskExecutionResult | null> {
     const { task, queueData, printerName } = run
-    const refuse = (reason: string, status: string) =>
+    const refuse = async (reason: string, status: string) =>
+      endTakenBack(this, run) ??
       this._abortTaskForPrinterError(
         taskIndex,
         task,
@@ -47,6 +48,10 @@ export const taskAdmission = {
         await delay(PROBE_FAILURE_PAUSE_MS)
         return run.result({ success: false, needsRetry: true, error: errorMsg, errorType: status })
       }
+      // It has begun to rest since its loop asked, where orders wait for it. A failed one nobody would bring back.
+      if (status === 'circuit_open' && !this._isAbnormalMonitorActive(printerName)) {
+        return run.result({ success: false, needsRetry: true, error: errorMsg })
+      }
       if (!pass) return await refuse(errorMsg ?? '', status)
       if (!printerWatch.isWatchSourceEnabled()) {
         const result = { success: true, canContinue: true, status }
@@ -63,15 +68,21 @@ export const taskAdmission = {
     }
   },
 
-  /** The items whose files can be printed. Without one, the run ends with the result. */
+  /** The items whose files can be printed, as they were ordered. Without one, the run ends with the result. */
   async _prevalidateTaskFiles(
     this: Handler,
     run: PrintRun,
     pendingItems: OrderItem[],
   ): Promise<{ validItems: ValidPrintItem[]; result?: TaskExecutionResult }> {
-    const { validItems, errorItems } = await this._validatePrintFiles(pendingItems)
-    const converted = validItems.filter((item) => item.isProcessed)
+    const checked = await this._validatePrintFiles(pendingItems)
+    const converted = checked.validItems.filter((item) => item.isProcessed)
     run.temporaryFiles.push(...converted.map((item) => item.filePath))
+    const pageFaults = await this._applyPageRangeAndShrink(checked.validItems, run.temporaryFiles)
+    const errorItems = [...checked.errorItems, ...pageFaults]
+    const faulty = new Set(pageFaults.map(({ itemIndex }) => itemIndex))
+    const validItems = checked.validItems.filter(({ itemIndex }) => !faulty.has(itemIndex))
+    const takenBack = endTakenBack(this, run)
+    if (takenBack) return { validItems, result: takenBack }
     if (errorItems.length) await this._reportFileErrorsToBackend(errorItems, run.task)
     if (validItems.length) return { validItems }
     const message = t('main.queue.allFilesError')

@@ -4,7 +4,7 @@ import type { QueueData } from '../../shared/records/queue-data'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
-import { isSpent, reportEnds } from './item-states'
+import { isSpent } from './item-states'
 import { PrintRun } from './print-run'
 import { endFaultyRun } from './run-fault'
 import { endTakenBack } from './taken-back'
@@ -77,17 +77,12 @@ async function printTask(
   const { task } = run
   const { hasPickupCode, pickupCodePrinted, pendingOrderItems } =
     handler._collectPendingOrderItems(task)
-  if (task.reportsDue) {
-    delete task.reportsDue
-    void reportEnds(handler, task, task.items?.filter(isSpent) ?? [])
-  }
   if (!pendingOrderItems.length) return endWithoutPrinting(handler, run)
   const refusal = await handler._gateCheckForTask(taskIndex, run, pendingOrderItems)
   if (refusal) return refusal
   const { validItems, result } = await handler._prevalidateTaskFiles(run, pendingOrderItems)
   if (result) return result
 
-  await handler._applyPageRangeAndShrink(validItems, run.temporaryFiles)
   const needsCover = hasPickupCode && !pickupCodePrinted
   const printJobs = await handler._buildPrintJobs(task, validItems, needsCover)
   const decision = await handler._decideMergeStrategy(task, printJobs, hasPickupCode)

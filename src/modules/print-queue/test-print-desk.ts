@@ -73,6 +73,8 @@ export class PrintDesk {
   readonly counted: string[] = []
   /** how often the page heard that nothing prints any more */
   idleNotices = 0
+  /** somebody waits for the printer to be well again */
+  isWatched = true
   onPrint = (_documents: string[]) => {}
   onReport = (_item: OrderItem, _task: PrintTask) => {}
 
@@ -83,7 +85,7 @@ export class PrintDesk {
       this.reports.push([id, status, error_type].filter(Boolean).join(' '))
       this.eventsDue.push(`${id} ${EVENTS[status]}`)
       if (status !== 'processing') this.onReport(item, task)
-      return null
+      return { code: 200 }
     }
     const neighbours: Partial<AutoPrintQueueHandlerV2> = {
       notifyCurrentProcessingTask: async (taskId) => {
@@ -94,6 +96,7 @@ export class PrintDesk {
       },
       updateOrderItemStatusViaApi: report,
 
+      _isAbnormalMonitorActive: () => this.isWatched,
       _resolvePrinterHealthGate: async () => ({ pass: true, status: 'normal' }),
       _recordPrintSuccess: () => void this.counted.push('success'),
       _recordPrintFailure: (_printer, type) => void this.counted.push(`${type}`),
@@ -155,7 +158,8 @@ export class PrintDesk {
     await vi.advanceTimersByTimeAsync(200_000)
     const { result, took } = await running
     this.amiss.push(...takeTemporaryFiles())
-    expect(this.events.sort()).toEqual(this.eventsDue.sort())
+    // Several items with one id have one report.
+    expect(new Set(this.events)).toEqual(new Set(this.eventsDue))
     return { task, result, took, end: await result.confirmPromise }
   }
 

@@ -139,10 +139,23 @@ export type PrintSubmitResult =
       error: string
       /** another try is pointless: the printer has to be seen to */
       isPrinterError?: boolean
-      /** the printer was found unfit before it was given anything */
+      /** the printer was given nothing: it was found unfit, or the order was taken back */
       isUnsent?: boolean
+      isTakenBack?: boolean
+      /** the viewer itself has ended with an error */
+      isViewerError?: boolean
+      /** and its printer is well: the document is to blame */
+      isFilesFault?: boolean
+      /** its job was gone before anybody could see it whole: another print of it may be one too many */
+      isLikelyPrinted?: boolean
       errorType?: 'not_connected_presubmit' | 'offline_presubmit' | 'hardware_presubmit'
     }
+
+/**
+ * What a run says of its printer. `unfit`: it was found at fault before it got anything, and is watched
+ * since. `untold`: the files were to blame.
+ */
+export type PrinterVerdict = 'works' | 'fails' | 'unfit' | 'untold'
 
 export type GateStatus =
   | 'normal'

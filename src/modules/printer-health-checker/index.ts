@@ -69,6 +69,8 @@ export class PrinterHealthChecker {
   readonly _offlineState = new Map<number, PrinterOfflineState>()
   _offlineStateFilePath = ''
   _offlineStateLoaded = false
+  /** without it the marks are those of the last run */
+  _hasFoundUnavailable = false
 
   /** the samples of the gate and, apart from them, those of the patrol */
   readonly _statusConfirmCache: SampleRecords = new Map()

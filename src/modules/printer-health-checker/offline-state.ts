@@ -46,6 +46,7 @@ export const offlineState = {
   _markPrinterOffline(this: PrinterHealthChecker, printerId?: CloudId, reason = ''): void {
     const id = wholeId(printerId)
     if (id === null) return
+    this._hasFoundUnavailable = true
     const mark = this._offlineState.get(id)
     if (mark) {
       mark.reason = reason || mark.reason
@@ -89,16 +90,21 @@ export const offlineState = {
 
   /**
    * The link is back, or the store is another one: what was found while the terminal was cut off counts no
-   * longer, and the cloud is told everything anew. A patrol that could not start begins now.
+   * longer, and the cloud is told everything anew. A PC is often up before its network: that takes away no
+   * mark of the last run.
    */
   onTerminalReconnect(this: PrinterHealthChecker): void {
     this.invalidateCache()
     this.lastReportedState.clear()
+    if (this._hasFoundUnavailable) this._forgetOfflineState()
+    void this.startAnew()
+  },
+
+  _forgetOfflineState(this: PrinterHealthChecker): void {
     const ids = [...this._offlineState.keys()]
     this._offlineState.clear()
     if (ids.length) this._saveOfflineState()
     for (const id of ids) this._emitOfflineStateChange(id, false, '')
-    this._startAnew().catch((error: Error) => this._log('warn', 'no patrol yet:', error.message))
   },
 }
 

@@ -182,6 +182,18 @@ test('the first printer of a shop is patrolled without a new start', async () =>
   expect(await reported()).toEqual({ offline: [], online: [entry] })
 })
 
+test('a network that is later than the PC takes no mark of the last run away, one that breaks does', async () => {
+  checker._markPrinterOffline(7, 'off since yesterday')
+  const mark = checker.getAllOfflineState()
+  checker = createChecker()
+  checker.startAnew = async () => {}
+  checker.onTerminalReconnect()
+  expect(checker.getAllOfflineState()).toEqual(mark)
+  checker._markPrinterOffline(8, 'found while the network was away')
+  checker.onTerminalReconnect()
+  expect(checker.getAllOfflineState()).toEqual({})
+})
+
 test('a link that comes back while the patrol tries to start gives it another start', async () => {
   cloud.answer('/print/*', { status: 500, body: { success: false }, times: 3 })
   const starting = checker.start()

@@ -32,10 +32,17 @@ export const patrol = {
     void this._checkAndSchedule()
   },
 
-  /** For news from the cloud: a start under way may still fail for reasons that are gone by now. */
-  async _startAnew(this: PrinterHealthChecker): Promise<void> {
-    await this._starting?.catch(() => {})
-    await this.start()
+  /**
+   * For news from the cloud: a patrol that could not start begins now. A start under way may still fail for
+   * reasons that are gone by now. Never fails.
+   */
+  async startAnew(this: PrinterHealthChecker): Promise<void> {
+    try {
+      await this._starting?.catch(() => {})
+      await this.start()
+    } catch (error) {
+      this._log('warn', 'no patrol yet:', (error as Error).message)
+    }
   },
 
   /** For good: a new window gets a new checker. A round under way goes on to its end. */

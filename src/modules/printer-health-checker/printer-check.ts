@@ -1,5 +1,6 @@
 import { delay } from '../../shared/time-limit'
 import { getLocalLogger, LOG_ACTIONS } from '../local-logger'
+import { NOT_INSTALLED } from '../windows-common-utils/verdicts'
 import type { PrinterHealthChecker } from '.'
 import { CONFIG } from './config'
 import { printerEntry, stateKey } from './printer-entry'
@@ -12,7 +13,6 @@ export type PrinterFinding = Partial<
 >
 type State = 'offline' | 'error' | 'normal' | undefined
 
-const NOT_FOUND = '系统中未找到该打印机'
 /** What a printer counts as that stays undecided: the report's type, and its text when the probe has none. */
 const UNDECIDED = {
   unknown: ['detection_unknown', '打印机状态检测失败，判定为不可用'],
@@ -50,7 +50,7 @@ export const printerCheck = {
         printer,
         'offline',
         'not_found_in_system',
-        NOT_FOUND,
+        NOT_INSTALLED,
         before !== 'offline',
       )
     } catch (error) {

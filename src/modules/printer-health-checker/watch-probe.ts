@@ -1,7 +1,9 @@
 import { printerWatch } from '../../main/printer-watch'
 import { WindowsCommonUtils } from '../windows-common-utils'
 import { printerKey } from '../windows-common-utils/caches'
+import { isListed } from '../windows-common-utils/listed-printers'
 import type { PrinterHealthChecker } from '.'
+import { NOT_FOUND } from './not-found'
 import type { ProbeResult, SampleRecords } from './types'
 
 /** The messages of what the helper calls offline. */
@@ -10,7 +12,10 @@ const OFFLINE: Record<string, string> = {
   host_unreachable: '共享打印机的主机未开机或已断网，打印机无法连接',
 }
 
-/** What the watch helper says. While it is the source in force, nothing else is asked about a state. */
+/**
+ * What the watch helper says. While it is the source in force, nothing else is asked about a state; only
+ * whether there is such a printer, which the helper cannot tell from a question that failed.
+ */
 export const watchProbe = {
   /** Null under the other source. */
   async _detectWindowsPrinterStatusViaWatch(
@@ -32,6 +37,7 @@ export const watchProbe = {
     await printerWatch.ensureWatch([printerName])
     const entry = await printerWatch.getFreshPrinterState(printerName)
     if (!entry || entry.stale || entry.state === 'unknown') {
+      if ((await isListed(printerName)) === false) return NOT_FOUND
       const reason = entry ? (entry.stale ? 'stale' : 'unknown') : 'no_pool'
       return cannotTell(reason, `Watch 信源状态不可用（${reason}）`)
     }

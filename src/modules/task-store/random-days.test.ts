@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { app } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { RECORD_TYPES } from '../../shared/records/queue-data'
@@ -15,7 +16,9 @@ const DAYS = Number(process.env.RANDOM_DAYS ?? 300)
 const FIRST_DAY = Number(process.env.FIRST_RANDOM_DAY ?? 1)
 const ORDERS = ['a', 'b', 'c']
 
-type Place = 'queue' | 'records' | 'gone'
+/** Each move gives it a new number: an order that comes back as it was two moves ago would print again. */
+type Place = `${'queue' | 'records'} ${number}` | 'gone'
+let moves = 0
 
 /** Where an order may be found after a stop: where it was last confirmed to be, or where it has gone since. */
 class Whereabouts {
@@ -31,6 +34,8 @@ class Whereabouts {
     this.moves.push(move)
     try {
       await change
+      // The files may keep an entry whose id has come back in the meantime.
+      if (to === 'gone' && this.moves.at(-1) !== move) return
       // Nothing is left to confirm when a later change was confirmed first.
       this.moves = this.moves.slice(Math.max(0, this.moves.indexOf(move)))
     } catch {
@@ -68,11 +73,12 @@ async function live(
     const list = RECORD_TYPES.find((type) => records[type].some((entry) => entry.id === id))
     const change = (): [Place, Promise<unknown>] => {
       if (list && random() < 0.3) return ['gone', store.removeFromRecords(id, list)]
-      if (list) return ['queue', store.requeue(id, list, { status: 'received' })]
-      if (!store.getTask(id)) return ['queue', store.addTask({ id })]
+      const order = { printed_items: ++moves, status: 'received' } as const
+      if (list) return [`queue ${moves}`, store.requeue(id, list, order)]
+      if (!store.getTask(id)) return [`queue ${moves}`, store.addTask({ id, ...order })]
       if (random() < 0.2) return ['gone', store.removeTask(id, { allowProcessing: true })]
-      if (random() < 0.2) return ['queue', store.updateTask(id, { status: 'processing' })]
-      return ['records', store.archive({ id, items: [] }, pick(random, RECORD_TYPES))]
+      if (random() < 0.2) return [`queue ${moves}`, store.updateTask(id, order)]
+      return [`records ${moves}`, store.archive({ id, ...order }, pick(random, RECORD_TYPES))]
     }
     const followed = orders.get(id)?.follow(...change())
     if (random() < 0.3) await followed
@@ -83,10 +89,12 @@ async function live(
 function find(store: UnifiedQueueManager, id: string): Place[] {
   const records = store.getRecords()
   return [
-    ...store.queue.filter((task) => task.id === id).map(() => 'queue' as const),
+    ...store.queue
+      .filter((task) => task.id === id)
+      .map(({ printed_items = 0 }) => `queue ${printed_items}` as const),
     ...RECORD_TYPES.flatMap((type) => records[type])
       .filter((entry) => entry.id === id)
-      .map(() => 'records' as const),
+      .map(({ printed_items = 0 }) => `records ${printed_items}` as const),
   ]
 }
 
@@ -116,7 +124,10 @@ async function spendDay(day: number) {
       stored = ORDERS.filter((id) => store.isStored(id))
     }
     void live(store, orders, random)
-    while (disk.hasPower) await vi.advanceTimersByTimeAsync(50)
+    while (disk.hasPower) {
+      await vi.advanceTimersByTimeAsync(50)
+      if (random() < 0.02) holdOneFile(random)
+    }
     vi.clearAllTimers()
     disk.restart(...faults())
     store = await start(random)
@@ -130,6 +141,12 @@ async function spendDay(day: number) {
       whereabouts.found(place)
     }
   }
+}
+
+/** Another program has it open for a while. */
+function holdOneFile(random: () => number) {
+  const name = pick(random, ['print-queue.json', 'print-records.json'])
+  disk.holdUntil(Date.now() + random() * 10_000, path.join(folder, name))
 }
 
 /** Sometimes a virus scanner has the files first. */

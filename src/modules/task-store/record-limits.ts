@@ -1,7 +1,16 @@
-import { RECORD_TYPES, type RecordsData, type RecordType } from '../../shared/records/queue-data'
+import {
+  type ArchiveEntry,
+  RECORD_TYPES,
+  type RecordsData,
+  type RecordType,
+} from '../../shared/records/queue-data'
+import { isUntold } from './untold'
 
 /** How long downloaded order files and the records of finished tasks are kept. */
 export const PRINT_RETENTION_MS = 24 * 60 * 60 * 1000
+
+/** The cloud may be out of reach for a holiday. Meanwhile the record keeps the order from printing again. */
+const LONGEST_RETENTION_MS = 30 * PRINT_RETENTION_MS
 
 export type RecordCaps = Record<RecordType, { maxCount: number }>
 
@@ -11,15 +20,23 @@ export const RECORD_CAPS: RecordCaps = {
   failed: { maxCount: 500 },
 }
 
+/** How long a record is kept, in milliseconds. */
+export const retentionOf = (entry: ArchiveEntry) =>
+  isUntold(entry) ? LONGEST_RETENTION_MS : PRINT_RETENTION_MS
+
 /**
- * At every archiving: drops what was archived 24 hours ago and cuts each list to its cap, in place. The
- * hourly pass over the orders that the store marked complete is `auto-print/record-ageing.ts`.
+ * At every archiving: drops what was archived 24 hours ago and cuts each list to its cap, in place. What the
+ * cloud has not heard of stays longer, and fills a cap of its own. The hourly pass over the orders that the
+ * store marked complete is `auto-print/record-ageing.ts`.
  */
 export function limitRecords(records: RecordsData, caps = RECORD_CAPS) {
   const now = Date.now()
   for (const type of RECORD_TYPES) {
-    records[type] = (records[type] ?? [])
-      .filter(({ archivedAt }) => now - new Date(archivedAt).getTime() < PRINT_RETENTION_MS)
-      .slice(0, caps[type].maxCount)
+    const count = { told: 0, untold: 0 }
+    records[type] = (records[type] ?? []).filter((entry) => {
+      const age = now - new Date(entry.archivedAt).getTime()
+      if (!(age < retentionOf(entry))) return false
+      return ++count[isUntold(entry) ? 'untold' : 'told'] <= caps[type].maxCount
+    })
   }
 }

@@ -65,6 +65,11 @@ export class TaskFile extends LoadedFile {
     return this.surelyStored.has(id)
   }
 
+  /** Not only as it was before it was archived the last time. */
+  hasStored(entry: PrintTask) {
+    return (this.surelyStored.get(entry.id) ?? -1) >= timeOf(entry)
+  }
+
   /** The file may hold what memory does not hold here. */
   isBehind(id: string) {
     return this.mayHold(id) && !this.idsInMemory().has(id)
@@ -123,8 +128,12 @@ export class TaskFile extends LoadedFile {
     const onWritten = () => {
       this.surelyStored = copies
       this.maybeStored = copies
-      for (const [id, held] of settled)
-        if (this.partner.kept.get(id) === held) this.partner.letGo(id)
+      for (const [id, held] of settled) {
+        // Without the copy, an older state in this file would count again. Of one age the task is newer.
+        const age = timeOf(held.entry) + (held.list ? 0 : 1)
+        const isOutdated = (copies.get(id) ?? Infinity) < age
+        if (!isOutdated && this.partner.kept.get(id) === held) this.partner.letGo(id)
+      }
     }
     return { text: this.lists.text([...this.kept.values()]), onWritten }
   }

@@ -7,6 +7,12 @@ const { setImmediate } = globalThis
 const REAL_WORK = /Req|Connect|Immediate/
 const isBusy = () => process.getActiveResourcesInfo().some((name) => REAL_WORK.test(name))
 
+/** Waits for real work in the background, which the fake clock must not overtake. */
+export async function untilIdle() {
+  do await new Promise(setImmediate)
+  while (isBusy())
+}
+
 /**
  * Winds the fake clock on until some work has ended, from timer to timer, and only while nothing real is
  * under way. So the work takes as long by that clock as it would in the shop, however slow this machine is.

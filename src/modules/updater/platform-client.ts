@@ -1,6 +1,6 @@
 import http, { type ClientRequest, type IncomingMessage } from 'node:http'
 import https from 'node:https'
-import { text } from 'node:stream/consumers'
+import { answerText } from '../../shared/answer-text'
 import { reasonOf } from '../../shared/api-exchange'
 
 /** Gives a connection up, with this text, once it has carried nothing for so many milliseconds. */
@@ -24,7 +24,7 @@ export function askPlatform(
 ): Promise<{ status: number; text: string }> {
   return exchange(address, request, async ({ statusCode = 0 }, bytes) => ({
     status: statusCode,
-    text: await text(bytes),
+    text: await answerText(bytes),
   }))
 }
 

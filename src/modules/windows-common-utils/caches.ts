@@ -42,15 +42,24 @@ export async function askThroughCache<T extends { success: boolean }>(
   return result
 }
 
-/** The answer that is under way, or a new one: whoever asks meanwhile shares it. */
+/**
+ * The answer that is under way, or a new one: whoever asks meanwhile shares it. After `limit` ms nobody joins
+ * any more, so one question that hangs holds up few.
+ */
 export function askTogether<T>(
   running: Map<string, Promise<T>>,
   key: string,
   ask: () => Promise<T>,
+  limit?: number,
 ): Promise<T> {
   const started = running.get(key)
   if (started) return started
-  const answer = ask().finally(() => running.delete(key))
+  const close = () => {
+    clearTimeout(timer)
+    if (running.get(key) === answer) running.delete(key)
+  }
+  const timer = limit === undefined ? undefined : setTimeout(close, limit).unref()
+  const answer = ask().finally(close)
   running.set(key, answer)
   return answer
 }

@@ -1,8 +1,13 @@
-import { askThroughCache, caches, printerKey } from './caches'
-import { runScript, vbText } from './script-host'
+import { isRecent } from '../../shared/recent'
+import { askThroughCache, askTogether, caches, printerKey } from './caches'
+import { isListed } from './listed-printers'
+import { runScript } from './script-host'
 import type { PrinterRecord, PrinterStatusQuery } from './types'
 
 const TIME_LIMIT_MS = 8000
+/** Who asks later than that after a reading began gets one of his own. */
+const SHARED_MS = 1000
+const UNKNOWN_MS = 60_000
 
 /** The lines of an answer, and the properties of the printer that they tell. */
 const LINES = {
@@ -18,49 +23,44 @@ const LINES = {
 } as const
 
 const tellLine = ([line, property]: string[]) =>
-  `  lines = lines & "${line}:" & Trim("" & match.${property}) & vbCrLf`
+  `  lines = lines & "${line}:" & Trim("" & printer.${property}) & vbCrLf`
 
-/**
- * An exact match wins wherever it stands; without one the first printer counts whose name holds the
- * wanted one or is a part of it. With flag 32 a failing query fails at once, not in the loop.
- */
-const scriptFor = (printerName: string) => `On Error Resume Next
+/** Stands alone ahead of each printer's lines, and once more at the end. */
+const NEXT = 'PRINTER'
+
+/** With flag 32 a failing query fails at once, not in the loop. */
+const SCRIPT = `On Error Resume Next
 Set service = GetObject("winmgmts:{impersonationLevel=impersonate}!\\\\.\\root\\cimv2")
 If Err.Number <> 0 Then WScript.Quit 1
 Set printers = service.ExecQuery("SELECT ${Object.values(LINES).join(', ')} FROM Win32_Printer", "WQL", 32)
 If Err.Number <> 0 Then WScript.Quit 1
 
-target = LCase(${vbText(printerName.trim())})
-isExact = False
-isFound = False
+lines = "${NEXT}" & vbCrLf
 For Each printer In printers
   If Err.Number <> 0 Then WScript.Quit 1
-  candidate = ""
-  candidate = LCase(Trim("" & printer.Name))
-  If candidate = target And Not isExact Then
-    Set match = printer
-    isExact = True
-    isFound = True
-  ElseIf candidate <> "" And Not isFound Then
-    If InStr(candidate, target) > 0 Or InStr(target, candidate) > 0 Then
-      Set match = printer
-      isFound = True
-    End If
-  End If
+${Object.entries(LINES).map(tellLine).join('\n')}
+  lines = lines & "${NEXT}" & vbCrLf
   Err.Clear
 Next
 If Err.Number <> 0 Then WScript.Quit 1
 
-lines = "NOT_FOUND"
-If isFound Then
-  lines = ""
-${Object.entries(LINES).map(tellLine).join('\n')}
-End If
 Set files = CreateObject("Scripting.FileSystemObject")
 Set answer = files.CreateTextFile(WScript.ScriptFullName & ".out", True, True)
 answer.Write lines
 answer.Close
 `
+
+type Reading = { success: true; printers: PrinterRecord[] } | { success: false; error: string }
+
+const running = new Map<string, Promise<Reading>>()
+/** When Windows did not know a printer, by `printerKey`. */
+const unknownSince = new Map<string, number>()
+
+const NOT_FOUND = { success: false, error: 'NOT_FOUND' } as const
+
+/** Windows answered, and does not list the printer. All other failures tell nothing. */
+export const isNotFound = (query: PrinterStatusQuery) =>
+  !query.success && query.error.startsWith(NOT_FOUND.error)
 
 /** How the spooler sees a printer, told by the script host in a quarter of PowerShell's time. */
 export function getPrinterStatusFast(printerName: string): Promise<PrinterStatusQuery> {
@@ -69,20 +69,55 @@ export function getPrinterStatusFast(printerName: string): Promise<PrinterStatus
   return askThroughCache(cache, timeToLive, key, () => getPrinterStatusFastUncached(printerName))
 }
 
-/** An error with "NOT_FOUND" means that Windows does not list the printer; all others tell nothing. */
+/**
+ * The same, read now; see `isNotFound`. A printer that Windows does not know is not looked up again for a
+ * minute, unless it appears in the platform's list: orders for many such names would hold up all others.
+ */
 export async function getPrinterStatusFastUncached(
   printerName: string,
 ): Promise<PrinterStatusQuery> {
-  const run = await runScript('psf', scriptFor(printerName), TIME_LIMIT_MS)
-  if (!run.success) return { success: false, error: run.error }
-  const { answer } = run
-  if (!answer) return { success: false, error: 'cscript 无输出' }
-  // Only at the start: the word may also stand in a printer's name.
-  if (answer.startsWith('NOT_FOUND')) return { success: false, error: answer.slice(0, 200) }
-  const data: PrinterRecord = {}
-  for (const [line, property] of Object.entries(LINES)) {
-    data[property] = new RegExp(`^${line}:(.*)$`, 'm').exec(answer)?.[1]?.trim() ?? ''
+  const key = printerKey(printerName)
+  const since = unknownSince.get(key) ?? 0
+  if (isRecent(since, UNKNOWN_MS) && !(await isListed(printerName))) return NOT_FOUND
+  const reading = await askTogether(running, '', readPrinters, SHARED_MS)
+  if (!reading.success) return reading
+  const data = findPrinter(reading.printers, key)
+  if (data) return { success: true, data, method: 'cscript_fast' }
+  for (const [name, moment] of unknownSince) {
+    if (!isRecent(moment, UNKNOWN_MS)) unknownSince.delete(name)
   }
-  if (!data.Name) return { success: false, error: '解析失败: 无 NAME 字段' }
-  return { success: true, data, method: 'cscript_fast' }
+  unknownSince.set(key, Date.now())
+  return NOT_FOUND
+}
+
+/** One script tells of all printers, whoever asks for whichever. */
+async function readPrinters(): Promise<Reading> {
+  const run = await runScript('psf', SCRIPT, TIME_LIMIT_MS)
+  if (!run.success) return { success: false, error: run.error }
+  if (!run.answer) return { success: false, error: 'cscript 无输出' }
+  // A full disk may have cut it off.
+  if (!run.answer.endsWith(NEXT)) return { success: false, error: '解析失败: 无 NAME 字段' }
+  const [, ...parts] = run.answer.split(new RegExp(`^${NEXT}$`, 'm'))
+  return { success: true, printers: parts.map(readRecord) }
+}
+
+function readRecord(part: string): PrinterRecord {
+  const record: PrinterRecord = {}
+  for (const [line, property] of Object.entries(LINES)) {
+    record[property] = new RegExp(`^${line}:(.*)$`, 'm').exec(part)?.[1]?.trim() ?? ''
+  }
+  return record
+}
+
+/**
+ * An exact match wins wherever it stands; without one the first printer counts whose name holds the wanted
+ * one or is a part of it.
+ */
+function findPrinter(printers: PrinterRecord[], wanted: string): PrinterRecord | undefined {
+  const find = (isMeant: (name: string) => boolean) =>
+    printers.find(({ Name }) => Name && isMeant(printerKey(Name)))
+  return (
+    find((name) => name === wanted) ??
+    find((name) => name.includes(wanted) || wanted.includes(name))
+  )
 }

@@ -9,7 +9,7 @@ import { checkPrinterErrors, probePrinterState } from './pre-print-check'
 import { cancelPrintJob, getPrintJobs, parsePrintJobsText } from './print-jobs'
 import { checkSpoolerService, clearSpoolDirectory, restartSpoolerService } from './spooler-service'
 
-export { runScript, type ScriptRun, vbText } from './script-host'
+export { runScript, type ScriptRun } from './script-host'
 export { getWindowsVersion } from './windows-version'
 
 /** The one way to ask Windows about printers, their jobs and the print system. No operation ever fails. */

@@ -1,10 +1,19 @@
 import { addressInPort, bareServerName, pcOfShare } from '../../shared/printer-host'
 import { getCimPrinterStatus } from './cim-status'
-import { getPrinterStatusFast, getPrinterStatusFastUncached } from './fast-status'
+import { getPrinterStatusFast, getPrinterStatusFastUncached, isNotFound } from './fast-status'
 import { isBusy, isHostReachable } from './host-reachability'
+import { isListed } from './listed-printers'
 import { getPrinterPnPStatus, isNotConnected } from './pnp-presence'
 import type { PrePrintVerdict, PrinterRecord } from './types'
-import { blocked, detectedErrorText, isAtWork, NOT_CONNECTED, ready, undecided } from './verdicts'
+import {
+  blocked,
+  detectedErrorText,
+  isAtWork,
+  NOT_CONNECTED,
+  NOT_INSTALLED,
+  ready,
+  undecided,
+} from './verdicts'
 
 /** Values of `PrinterStatus`: offline, stopped printing, and unknown, which does not answer. */
 const GONE = [7, 6, 2]
@@ -18,6 +27,9 @@ export async function checkByQueries(printerName: string): Promise<PrePrintVerdi
   if (isNotConnected(device)) {
     const { status: pnpStatus, problem: pnpProblem, matchedName } = device
     return blocked('not_connected', NOT_CONNECTED, { pnpStatus, pnpProblem, matchedName })
+  }
+  if (isNotFound(fast) && !(await isListed(printerName))) {
+    return blocked('offline', NOT_INSTALLED, {})
   }
   const query = fast.success ? fast : await getCimPrinterStatus(printerName)
   if (query.success) return judge(printerName, query.data)

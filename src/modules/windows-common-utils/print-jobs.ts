@@ -46,7 +46,10 @@ export function parsePrintJobsText(text: string): PrintJobList {
   return { success: true, jobs, count: jobs.length }
 }
 
-/** Success means that PowerShell ended well, not that there was such a job. */
+/**
+ * Success means that PowerShell ended well, not that there was such a job. What it found it describes in its
+ * output: how far the job was just then.
+ */
 export async function cancelPrintJob(
   printerName: string,
   jobId: number | string,
@@ -54,7 +57,10 @@ export async function cancelPrintJob(
   if (!/^\d+$/.test(String(jobId))) return { success: false, error: `no job id: ${jobId}` }
   return executePowerShell(
     `Get-PrintJob -PrinterName ${quoted(printerName)} | Where-Object { $_.Id -eq ${jobId} } |
-  Remove-PrintJob -ErrorAction SilentlyContinue`,
+  ForEach-Object {
+    $_ | Remove-PrintJob -ErrorAction SilentlyContinue
+    $_ | Select-Object Id, JobStatus, PagesPrinted
+  } | ConvertTo-Json -Compress`,
     { timeout: CANCEL_LIMIT_MS },
   )
 }

@@ -120,7 +120,7 @@ test.each([
   expect(await hosts(name)).toEqual([command])
 })
 
-test('ten printers asked at once start eleven script hosts', async () => {
+test('ten printers asked at once start two script hosts', async () => {
   silence()
   vi.spyOn(printerWatch, 'isWatchSourceEnabled').mockReturnValue(false)
   const names = Array.from({ length: 10 }, (_, at) => `Printer ${at}`)
@@ -131,7 +131,7 @@ test('ten printers asked at once start eleven script hosts', async () => {
     )
     expect(verdicts.every(({ success, canContinue }) => success && canContinue)).toBe(true)
   })
-  expect(commands).toEqual(Array(11).fill('cscript'))
+  expect(commands).toEqual(['cscript', 'cscript'])
 })
 
 test.each([

@@ -15,7 +15,7 @@ export type ScriptRun =
 
 /**
  * Runs a generated VBScript in a script host of its own, which is killed after the time limit. Nothing
- * stays behind. A text that comes from outside gets into a script through `vbText` only.
+ * stays behind. Scripts are constants: no text that comes from outside gets into one.
  */
 export async function runScript(
   prefix: string,
@@ -55,15 +55,3 @@ async function read(file: string) {
 /** A host that was just killed may hold its files a moment longer. */
 const remove = (file: string) =>
   fs.rm(file, { force: true, recursive: true, maxRetries: 3, retryDelay: 100 }).catch(() => {})
-
-/** Signs that end a line, and a literal with it, and others that no script should hold. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: those are meant
-const CONTROL = /[\0-\x1f\x7f-\x9f\u2028\u2029]/g
-
-/** A text as VBScript's literal, whatever it holds. */
-export function vbText(text: string) {
-  const escaped = text
-    .replaceAll('"', '""')
-    .replace(CONTROL, (sign) => `" & ChrW(${sign.charCodeAt(0)}) & "`)
-  return `"${escaped}"`
-}

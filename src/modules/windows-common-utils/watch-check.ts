@@ -1,8 +1,9 @@
 import { printerWatch } from '../../main/printer-watch'
 import type { PrinterPoolReading } from '../../main/printer-watch/types'
+import { isListed } from './listed-printers'
 import { getPrinterPnPStatus, isNotConnected } from './pnp-presence'
 import type { PrePrintVerdict } from './types'
-import { blocked, NOT_CONNECTED, ready, undecided, watchErrorText } from './verdicts'
+import { blocked, NOT_CONNECTED, NOT_INSTALLED, ready, undecided, watchErrorText } from './verdicts'
 
 /** Decides from the watch helper alone; nothing when it is not the source in force. */
 export async function checkPrinterErrorsViaWatch(
@@ -23,7 +24,11 @@ export async function checkPrinterErrorsViaWatch(
     : printerWatch.getPrinterState(printerName)
   if (!entry) return letPass('no_pool', '打印机状态初始化中，暂不拦截')
   if (entry.stale) return letPass('stale', '打印机状态数据过期，暂不拦截')
-  if (entry.state === 'unknown') return letPass('unknown', '打印机状态查询失败，暂不拦截')
+  if (entry.state === 'unknown') {
+    // The helper cannot tell a printer that is gone from a question that failed.
+    if ((await isListed(printerName)) === false) return blocked('offline', NOT_INSTALLED, {})
+    return letPass('unknown', '打印机状态查询失败，暂不拦截')
+  }
   const verdict = entry.state === 'normal' ? await confirm(printerName, entry) : judgeFault(entry)
   return verdict ?? letPass('unrecognized', '打印机状态无法识别，暂不拦截')
 }

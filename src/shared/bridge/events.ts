@@ -25,15 +25,37 @@ export interface QueueUpdate {
 }
 
 /** Every event that the main process pushes to the page, with its payload. */
-export interface MainEvents {
-  /** reserved: nothing sends it */
-  'app-closed': undefined
+export interface MainEvents extends UnheardEvents {
   'theme-changed': { is_dark: boolean }
   'close-password-dialog': ClosePasswordPrompt
-
   /** the pause flag alone comes once, when the start has decided whether the queue runs */
   'auto-print-queue-updated': { isPaused: boolean } | QueueUpdate
   'print-records-updated': RecordsData | { cleared: true; type: string }
+  'printer-offline-state-changed': { printerId: CloudId; isOffline: boolean; reason: string }
+  'connection-status-changed': { connected: boolean }
+  'new-order-received': OrderData & { order_id: CloudId; added_at: string }
+  'store-status-changed': {
+    is_open?: boolean
+    business_hours_mode?: number | string
+    business_hours?: BusinessHoursSlot | Record<string, BusinessHoursSlot[]>
+    reason: string
+    timestamp?: number | string
+  }
+  'update-available': Offered<UpdateManifest>
+  'update-downloading': Offered<{ version: string; updateType: string }>
+  'update-download-progress': DownloadProgress
+  /** the transfer has ended; the file is not verified yet */
+  'update-download-complete': { size: number }
+  'update-download-failed': Offered<{ error: string }>
+  'update-cold-ready': Offered<ColdUpdateInfo>
+  /** `_silent`: found by a periodic check; `filePath`: the installer lies on disk */
+  'update-mark-shown': Offered<UpdateManifest & { filePath?: string; _silent?: boolean }>
+}
+
+/** The page can hear these, too, but no screen listens yet. */
+interface UnheardEvents {
+  /** reserved: nothing sends it */
+  'app-closed': undefined
   /** something changed: ask for the queue */
   'print-queue-updated': undefined
   'print-queue-paused': QueueReply | PauseReply
@@ -43,7 +65,6 @@ export interface MainEvents {
   'current-processing-task-updated': { taskId: string | null; timestamp: string }
   'queue-file-changed': { type: 'queue-updated'; timestamp: number; queueLength: number }
   'trigger-queue-processing': { timestamp: number; queueLength: number }
-
   'print-order-item-status-changed': {
     task_id: string
     order_id?: CloudId
@@ -71,14 +92,12 @@ export interface MainEvents {
     error_message: string | null
     timestamp: string
   }
-
   'printer-health-status-changed': {
     printerName: string
     status: 'half_open' | 'recovered' | 'circuit_open'
     message: string
     timestamp: number
   }
-  'printer-offline-state-changed': { printerId: CloudId; isOffline: boolean; reason: string }
   'printer-error-detected': {
     printerName: string
     printerAlias?: string
@@ -86,12 +105,8 @@ export interface MainEvents {
     message: string
     timestamp: number
   }
-
-  'connection-status-changed': { connected: boolean }
   'connection-lost': { code: number; reason: string; timestamp: number; reconnectAttempts: number }
   'connection-restored': Record<string, never>
-
-  'new-order-received': OrderData & { order_id: CloudId; added_at: string }
   /** takes the place of a pop-up that could not be shown */
   'show-new-order-notification': OrderData & { id: CloudId; receivedAt: number }
   'file-downloaded-for-print': {
@@ -114,23 +129,6 @@ export interface MainEvents {
   }
   'cancel-order-processed': { order_id?: CloudId; order_sn?: CloudId; removed_count: number }
   'complete-order-processed': { order_id?: CloudId; order_sn?: CloudId; moved_count: number }
-  'store-status-changed': {
-    is_open?: boolean
-    business_hours_mode?: number | string
-    business_hours?: BusinessHoursSlot | Record<string, BusinessHoursSlot[]>
-    reason: string
-    timestamp?: number | string
-  }
-
-  'update-available': Offered<UpdateManifest>
-  'update-downloading': Offered<{ version: string; updateType: string }>
-  'update-download-progress': DownloadProgress
-  /** the transfer has ended; the file is not verified yet */
-  'update-download-complete': { size: number }
-  'update-download-failed': Offered<{ error: string }>
-  'update-cold-ready': Offered<ColdUpdateInfo>
-  /** `_silent`: found by a periodic check; `filePath`: the installer lies on disk */
-  'update-mark-shown': Offered<UpdateManifest & { filePath?: string; _silent?: boolean }>
 }
 
 /** `channel` is the release channel of this terminal. */

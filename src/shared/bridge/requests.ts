@@ -1,3 +1,4 @@
+import type { DeploymentValues } from '../../i18n/deployment-values'
 import type { AbandonEntry } from '../records/abandon-entry'
 import type { AppConfig } from '../records/app-config'
 import type { OnboardingState } from '../records/onboarding'
@@ -28,6 +29,7 @@ export interface BridgeRequests
     SystemRequests,
     QueueRequests,
     FilesRequests,
+    CloudRequests,
     UpdateRequests {}
 
 /** `success` tells whether the rest of the answer is there or the text of a failure. */
@@ -82,6 +84,7 @@ export interface SystemRequests {
   'clear-cold-update-marker': () => true
   'get-reinstall-marker': () => boolean
   'clear-reinstall-marker': () => true
+  /** no screen asks yet */
   'set-reinstall-marker': () => true
   'get-reinstall-bind': () => string | null
   'set-reinstall-bind': (timestamp?: string | number | null) => boolean
@@ -91,9 +94,12 @@ export interface SystemRequests {
   'get-device-info': () => { success: true; deviceInfo: DeviceInfo }
   'get-local-config': () => (AppConfig & { __config_corrupted: boolean }) | null
   'update-app-config': (changes: Partial<AppConfig>) => ConfigUpdateReply
+  /** no screen asks yet */
   'set-autostart': (enable: boolean) => Answer
+  /** no screen asks yet */
   'get-autostart-status': () => Answer<{ enabled: boolean }>
   'open-external-url': (url: string) => void
+  /** no screen asks yet */
   'download-external-file': (download: WebDownload) => Answer<{ filePath: string }>
   'open-manual-window': () => { success: true }
   'get-app-version': () => string
@@ -110,9 +116,11 @@ export interface SystemPrinterEntry {
 
 export interface QueueRequests {
   'get-all-queue-and-records': () => QueueAndRecordsSnapshot
+  /** no screen asks yet */
   'start-auto-print-queue': () => QueueReply
   'pause-auto-print-queue': () => QueueReply | PauseReply
   'resume-auto-print-queue': () => QueueReply
+  /** no screen asks yet */
   'get-auto-print-queue-status': () => QueueStatus
   'get-printer-offline-state': () => { success: true; data: Record<string, PrinterOfflineState> }
   'is-printer-offline': (printerId: number | string) => { success: true; isOffline: boolean }
@@ -146,10 +154,31 @@ export interface FilesRequests {
   'get-default-download-path': () => Answer<{ path: string }>
   'query-local-logs': (query: LogQuery) => LogQueryResult
   'write-local-log': (entry: { action: string; detail?: string }) => Answer
+  /** no screen asks yet */
   'get-abandon-status': () => { pendingCount: number; pendingList: AbandonEntry[] }
+  /** no screen asks yet */
   'retry-abandon-queue': () => Answer<{ pendingCount: number }>
   'save-uninstall-config': (config: UninstallConfig) => Answer
   'reload-file-cleanup-config': (options?: FileCleanupOptions) => Answer<{ save_days: number }>
+}
+
+/** One POST to the business API or to a store-opening agent. */
+export interface CloudCreation {
+  address: string
+  /** JSON */
+  body: string
+  /** the login that it speaks for */
+  token?: string
+}
+
+export interface CloudRequests {
+  /**
+   * Makes a store, a company or a printer's record. It goes out once: a browser would send it again by itself
+   * when the connection breaks, and make a second one. What came is told as it stands, refusals included.
+   */
+  'create-in-cloud': (creation: CloudCreation) => Answer<{ status: number; text: string }>
+  /** what the texts say about the operator of the service, as it stands beside this installation */
+  'get-deployment-texts': () => DeploymentValues
 }
 
 /** The answer of an update operation; `message` says why it was refused. */
@@ -181,18 +210,23 @@ export interface UpdateRequests {
   'open-announcements-window': () => { success: true }
   'check-for-update': () => UpdateCheckReply
   'confirm-update-download': () => UpdateReply & { alreadyDownloaded?: boolean }
+  /** no screen asks yet */
   'hide-update-prompt': () => UpdateReply
   'cancel-update-download': () => UpdateReply
   'retry-update-download': () => UpdateReply
+  /** no screen asks yet */
   'get-update-manifest': () => UpdateManifest | null
+  /** no screen asks yet */
   'update-get-state': () => { state: UpdateState; progress: DownloadProgress }
   'reset-update-state': () => Answer<{ cleaned: string[] }>
   'apply-cold-update': (installer: { filePath: string; version: string }) => Answer
   'get-cold-update-info': () => ColdUpdateInfo | null
+  /** no screen asks yet */
   'dismiss-cold-update': () => UpdateReply
   'get-update-mark': () => UpdateManifest | null
   'update-ui-ready': () => { success: true }
   'check-update-task-gate': () => UpdateTaskGate
+  /** no screen asks yet */
   'force-update-finalize-tasks': () =>
     | { success: true; finalizedCount: number; syncedCount?: number }
     | { success: false; message: string }

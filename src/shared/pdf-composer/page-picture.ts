@@ -1,14 +1,8 @@
-import {
-  decodePDFRawStream,
-  PDFArray,
-  PDFName,
-  type PDFPage,
-  PDFRawStream,
-  type PDFRef,
-} from '@cantoo/pdf-lib'
+import { PDFArray, PDFName, type PDFPage, PDFRawStream, type PDFRef } from '@cantoo/pdf-lib'
 import { appearanceOf, printedAnnotations } from './annotations'
 import { type Box, boxOf, draw, IDENTITY, overlap } from './placement'
 import type { SourcePages } from './source-pages'
+import { Unpacking } from './unpacking'
 
 /** The size of a page that names none. */
 const LETTER: Box = { x: 0, y: 0, width: 612, height: 792 }
@@ -73,7 +67,8 @@ function drawingOf(
   const [only, ...others] = pieces
   if (!only) return
   if (others.length) {
-    const unpacked = pieces.flatMap((piece) => [decodePDFRawStream(piece).decode(), LINE_BREAK])
+    const unpacking = new Unpacking()
+    const unpacked = pieces.flatMap((piece) => [unpacking.unpack(piece), LINE_BREAK])
     return source.target.flateStream(Buffer.concat(unpacked), entries)
   }
   const drawing = source.target.stream(only.contents, entries)

@@ -4,7 +4,7 @@ interface PageRange {
 }
 
 /** No document is that long, but a mistyped number is. */
-const MOST_PAGES = 1_000_000
+export const MOST_PAGES = 1_000_000
 
 /** What a text such as "2,4-5" selects, in its order; what is no number selects nothing. */
 export function readPageRanges(text: string | null | undefined): PageRange[] {

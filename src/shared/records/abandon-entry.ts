@@ -10,4 +10,12 @@ export interface AbandonEntry {
   nextRetryAt?: number
   /** refused too often; still sent, but rarely */
   dead?: boolean
+  /** what was deleted; notices of older versions do not tell */
+  parts?: GivenUpPart[]
+}
+
+/** One printer's part of an order, as the push that had brought it. */
+export interface GivenUpPart {
+  group_id?: number | string | null
+  pushed_at?: string
 }

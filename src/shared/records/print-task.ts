@@ -47,14 +47,20 @@ export interface OrderItem extends Partial<PrintParams> {
   error_type?: OrderItemErrorType | null
   error_code?: number | string | null
   retry_count?: number
+  /** it has ended, and the cloud has to hear of it; false: it has heard */
+  reportDue?: boolean
 }
 
 /** A document that Windows has got, or is getting: it prints without this program. */
 export interface HandedOverJob {
   /** the name of its file, which Windows calls the job by */
   document: string
+  /** as Windows counts them */
+  pageCount: number
   /** under which it was seen in the printer's queue */
   ids: number[]
+  /** the jobs that its printer had just before; none when they could not be listed */
+  before?: number[]
   /** Windows has all of it */
   isWhole: boolean
   /** what is in it: places in the task's list of items, and the pickup-code page */
@@ -124,8 +130,10 @@ export interface PrintTask {
   wasProcessing?: boolean
   /** how many of its runs ended in an unexpected fault */
   faultyRuns?: number
-  /** the cloud may not know how its items ended: told by whoever has the entry, the queue or the records */
+  /** how earlier versions noted with the task that the cloud may not know how its items ended */
   reportsDue?: boolean
+  /** a record that was deleted here, out of sight until the cloud knows what was printed of it */
+  isRemoved?: boolean
   /** while it prints, and after a stop in the middle of that */
   handedOver?: HandedOverJob[]
 

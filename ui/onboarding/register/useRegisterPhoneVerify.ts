@@ -15,7 +15,10 @@ import { FORM, IDENTITY, PHONE, REGISTERING } from './stages'
 const READING_TIME = 1200
 const CALM = 300
 
-/** From a phone to a merchant's account: each way ends at the form that opens a store. */
+/**
+ * From a phone to a merchant's account: each way ends at the form that opens a store. The registration page
+ * does the same without the wizard (`register/useRegistration.ts`): what changes here often changes there, too.
+ */
 export function useRegisterPhoneVerify(actions: ActionGroup) {
   const onboarding = useOnboardingStore()
   const { tenantConfirmData } = onboarding
@@ -33,6 +36,7 @@ export function useRegisterPhoneVerify(actions: ActionGroup) {
     onFailed: (error) => toast.error(reasonOf(error, t('register.requestFailedRetry'))),
   })
 
+  /** Its button waits for the countdown, the Enter key does not. Meant so, and unlike the registration page. */
   function handleSendCode() {
     if (phoneForm.phone.length !== PHONE_LENGTH) toast.warning(t('register.wrongPhone'))
     else codeRequest.captchaVisible = !codeRequest.sending

@@ -184,3 +184,28 @@ test('a store opened here is recorded with its administrator, but never the pass
   expect(kept).toContain('0007000C')
   expect(kept).not.toContain('903175')
 })
+
+test('a store whose opening was not answered is looked for before it is opened once more', async () => {
+  const bind = openBind()
+  const { result: page } = inComponent(() =>
+    useCreateStoreFromBind(useActionGroup(), vi.fn(), bind.chooseNamed),
+  )
+  bind.searchKeyword.value = page.newStoreName.value = '梧桐路店'
+  bind.switchTab('create', true)
+  cloud.replies[OPEN] = 'unreachable'
+  await page.open.run()
+  cloud.replies[STORES] = 'unreachable'
+  await page.open.run()
+  expect(cloud.bodiesOf(OPEN)).toHaveLength(1)
+
+  cloud.replies[STORES] = listOf('大学路店', '梧桐路店')
+  await page.open.run()
+  expect(cloud.bodiesOf(OPEN)).toHaveLength(1)
+  expect([bind.activeTab.value, bind.selectedStoreName.value]).toEqual(['select', '梧桐路店'])
+
+  // It is not there: then it is opened after all.
+  cloud.replies[STORES] = listOf('大学路店')
+  cloud.replies[OPEN] = ok({ store_id: 12 })
+  await page.open.run()
+  expect(page.openStoreResult.value).toMatchObject({ storeIds: [12] })
+})

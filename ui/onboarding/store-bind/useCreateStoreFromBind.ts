@@ -2,6 +2,7 @@ import { computed, ref, watch } from 'vue'
 import { type ActionGroup, useAction } from '../../actions'
 import { getErpStores } from '../../api/merchants'
 import type { ErpTenant } from '../../api/records'
+import { mayHaveWorked } from '../../api/request-error'
 import { keepRecord } from '../../browser-storage'
 import { confirmed, reasonOf, toast } from '../../feedback'
 import { t } from '../../i18n'
@@ -23,6 +24,8 @@ import { confirmedTenant } from './confirmed-tenant'
 export function useCreateStoreFromBind(
   actions: ActionGroup,
   onOpenStoreDirect: (account: NewStoreAccount) => void,
+  /** looks for a store among those of the company, and chooses it */
+  chooseNamed: (name: string) => Promise<boolean> = async () => false,
 ) {
   const { tenantConfirmData, storeBindData } = useOnboardingStore()
   const { agent, fetchApiAgent } = useApiAgent()
@@ -35,6 +38,9 @@ export function useCreateStoreFromBind(
   watch(newStoreName, () => {
     createNameError.value = ''
   })
+
+  /** Names of stores that were sent off, and nobody knows what became of them: they may be there. */
+  const unsure = new Set<string>()
 
   const open = useAction(async () => {
     const tenant = confirmedTenant()
@@ -55,8 +61,10 @@ export function useCreateStoreFromBind(
     if (!(await isSure(name))) return
     isOpeningStore.value = true
     try {
-      openStoreResult.value = await openStoreOf(tenant, name)
+      if (unsure.has(name) && (await chooseNamed(name))) toast.success(t('register.storeCreated'))
+      else openStoreResult.value = await openStoreOf(tenant, name)
     } catch (error) {
+      if (mayHaveWorked(error)) unsure.add(name)
       toast.error(reasonOf(error, t('onboarding.openStoreFailed')))
     } finally {
       isOpeningStore.value = false

@@ -1,4 +1,4 @@
-import { computed, onUnmounted, ref, watch } from 'vue'
+import { computed, nextTick, onUnmounted, ref, watch } from 'vue'
 import type { MessageKey } from '../../../src/i18n/catalogue-keys'
 import type { CloudId } from '../../../src/shared/records/cloud'
 import { type ActionGroup, newestOnly, useAction } from '../../actions'
@@ -69,6 +69,19 @@ export function useStoreBind(actions: ActionGroup, { onBound, onFillCreateName }
     }
   }
 
+  /** Chooses a store by its name from the list as it is now. Fails when that cannot be read. */
+  async function chooseNamed(name: string): Promise<boolean> {
+    const { stores = [] } = contentOf(await getTenantStores(tenant.value.id))
+    const list = stores.map(named)
+    const store = list.find(({ store_name }) => store_name.trim() === name)
+    if (!store) return false
+    switchTab('select')
+    await nextTick() // the search that ends here takes the former choice along
+    show(list)
+    select(store)
+    return true
+  }
+
   async function resetBindData() {
     Object.assign(storeBindData, { username: '', password: '', needRegisterDevice: false })
     show([])
@@ -130,6 +143,7 @@ export function useStoreBind(actions: ActionGroup, { onBound, onFillCreateName }
     switchTab,
     handleCreateFromSearch,
     handleStoreClick,
+    chooseNamed,
     loadTenantStores,
     resetBindData,
   }

@@ -3,11 +3,13 @@ import { effectScope } from 'vue'
 import type { AppConfig } from '../../../src/shared/records/app-config'
 import type { FileConfig } from '../../../src/shared/records/cloud'
 import * as feedback from '../../feedback'
+import { showLocale, t } from '../../i18n'
 import { useSettingsStore } from '../../stores/settings'
 import { flushSwitchRetryQueue } from '../../stores/switch-retry'
 import { setUpPage } from '../../test-tools/test-page'
 import { useConfigurations } from './useConfigurations'
 import { useFields } from './useFields'
+import { useLanguage } from './useLanguage'
 import { useProgramSettings } from './useProgramSettings'
 import { useSwitches } from './useSwitches'
 
@@ -186,4 +188,17 @@ test('the cloud gets a refused change after the next login, unless a newer one h
   expect(sent()).toEqual([false, true, false, true])
   await flushSwitchRetryQueue()
   expect(sent()).toHaveLength(4)
+})
+
+test.each([
+  ['on disk', { success: true, diskSaved: true }, 'languageSaved'],
+  ['refused by the disk', { success: true, diskSaved: false }, 'saveFailed'],
+] as const)('a new language is told as saved when it is: %s', async (_, value, text) => {
+  const language = scope.run(useLanguage) as ReturnType<typeof useLanguage>
+  page.main.instead('update-app-config', { value })
+  language.currentLanguage.value = 'en-US'
+  await language.change.run()
+  expect(toasts()).toEqual([t(`settings.${text}`)])
+  expect(language.currentLanguage.value).toBe('en-US')
+  showLocale('zh-CN')
 })

@@ -1,5 +1,5 @@
 import { readonly, ref } from 'vue'
-import { boundLogDays } from '../../../src/shared/log-days'
+import { boundLogDays } from '../../../src/shared/log-retention'
 import type { AppConfig, SwitchConfig } from '../../../src/shared/records/app-config'
 import type { FileConfig } from '../../../src/shared/records/cloud'
 import { newestOnly } from '../../actions'

@@ -1,4 +1,4 @@
-import { boundLogDays } from '../../../src/shared/log-days'
+import { boundLogDays } from '../../../src/shared/log-retention'
 import { saveFileConfig } from '../../api/terminal'
 import { bridge } from '../../bridge'
 import { toast } from '../../feedback'

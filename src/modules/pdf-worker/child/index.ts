@@ -1,6 +1,7 @@
 import { parentPort } from 'node:worker_threads'
 import type { Port } from './port'
 import { answerRequests } from './requests'
+import { shareOut } from './threads'
 
 /** The plain channel between parent and child works where security software breaks finer ones. */
 const processPort: Port = {
@@ -15,4 +16,5 @@ const threadPort = parentPort && {
 }
 
 process.once('disconnect', () => process.exit())
-answerRequests(threadPort ?? processPort)
+if (threadPort) answerRequests(threadPort)
+else shareOut(processPort, process.argv[1] ?? '')

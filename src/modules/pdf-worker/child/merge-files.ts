@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import { appendPages, repeat } from '../../../shared/pdf-composer/arrange'
 import { openPdf } from '../../../shared/pdf-composer/open-pdf'
 import { PrintDocument } from '../../../shared/pdf-composer/print-document'
+import { onceReadable } from '../../held-file'
 import type { FileCopies, PdfTasks } from '../protocol'
 import { writeResult } from './write-result'
 
@@ -12,21 +13,29 @@ import { writeResult } from './write-result'
 export async function mergeFiles({ files, outputPath }: PdfTasks['merge']): Promise<void> {
   const [only, ...others] = files ?? []
   if (!only) throw new Error('没有文件需要合并')
-  const missing = files.find(({ filePath }) => !fs.existsSync(filePath))
-  if (missing) throw new Error(`文件不存在: ${missing.filePath}`)
   if (!others.length && (only.copies || 1) === 1) {
-    return fs.promises.copyFile(only.filePath, outputPath)
+    return take(only, (file) => fs.promises.copyFile(file, outputPath))
   }
   const merged = new PrintDocument()
   for (const file of files) await append(merged, file)
   await writeResult(outputPath, await merged.save())
 }
 
-async function append(merged: PrintDocument, { filePath, copies }: FileCopies) {
+async function append(merged: PrintDocument, file: FileCopies) {
+  const pdf = await take(file, (path) => fs.promises.readFile(path))
   try {
-    const source = await openPdf(await fs.promises.readFile(filePath))
-    appendPages(merged, merged.open(source), repeat(source.getPageIndices(), copies || 1))
+    const source = await openPdf(pdf)
+    appendPages(merged, merged.open(source), repeat(source.getPageIndices(), file.copies || 1))
   } catch (error) {
-    throw new Error(`处理文件失败: ${filePath}, 错误: ${(error as Error).message}`)
+    throw new Error(`处理文件失败: ${file.filePath}, 错误: ${(error as Error).message}`)
+  }
+}
+
+async function take<Taken>({ filePath }: FileCopies, how: (file: string) => Promise<Taken>) {
+  try {
+    return await onceReadable(() => how(filePath))
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    throw new Error(`文件不存在: ${filePath}`)
   }
 }

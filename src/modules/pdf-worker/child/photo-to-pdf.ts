@@ -1,22 +1,22 @@
-import fs from 'node:fs'
 import path from 'node:path'
 import {
   concatTransformationMatrix,
   drawObject,
   PDFDocument,
-  type PDFImage,
   popGraphicsState,
   pushGraphicsState,
 } from '@cantoo/pdf-lib'
 import { paperSize, type Size } from '../../../shared/pdf-composer/sheets'
 import type { OrderItem } from '../../../shared/records/print-task'
+import { readNewFile } from '../../held-file'
 import type { PdfTasks } from '../protocol'
 import { exifOrientation, orient } from './exif-orientation'
+import { embedPng, type PdfPicture } from './png'
 import { writeResult } from './write-result'
 
 /** Makes a page of a photo that covers it to every edge; what is too much is cut off evenly. */
 export async function photoToPdf(task: PdfTasks['convertImage']): Promise<string> {
-  const photo = await fs.promises.readFile(task.imagePath)
+  const photo = await readNewFile(task.imagePath)
   const pdf = await PDFDocument.create({ updateMetadata: false })
   const image = await embed(pdf, photo)
   const orientation = exifOrientation(photo)
@@ -44,14 +44,19 @@ export async function photoToPdf(task: PdfTasks['convertImage']): Promise<string
   return file
 }
 
+/** No camera takes as many pixels. The program that prints would unpack them for minutes, or give up. */
+const MOST_PIXELS = 500_000_000
+
 /** By its contents: phones and people name photos as they like. */
-async function embed(pdf: PDFDocument, photo: Uint8Array): Promise<PDFImage> {
+async function embed(pdf: PDFDocument, photo: Uint8Array): Promise<PdfPicture> {
   try {
-    return await pdf.embedJpg(photo)
-  } catch {
-    return pdf.embedPng(photo).catch((error: Error) => {
-      throw new Error(`图片无法嵌入PDF: ${error.message}`)
-    })
+    const jpeg = await pdf.embedJpg(photo).catch(() => undefined)
+    const picture = jpeg ?? (await embedPng(pdf, photo))
+    const pixels = picture.width * picture.height
+    if (!pixels || pixels > MOST_PIXELS) throw new Error('图片尺寸无效')
+    return picture
+  } catch (error) {
+    throw new Error(`图片无法嵌入PDF: ${(error as Error).message}`)
   }
 }
 

@@ -1,6 +1,6 @@
-import fs from 'node:fs'
 import { arrangePages, isSeveralUp } from '../../../shared/pdf-composer/arrange'
 import { openPdf } from '../../../shared/pdf-composer/open-pdf'
+import { readNewFile } from '../../held-file'
 import type { PdfTasks } from '../protocol'
 import { writeResult } from './write-result'
 
@@ -10,7 +10,7 @@ import { writeResult } from './write-result'
  */
 export async function processFile(task: PdfTasks['process']): Promise<number> {
   const { inputPath, outputPath, pageRange, shrink, paperSize, copies } = task
-  const pdf = await fs.promises.readFile(inputPath)
+  const pdf = await readNewFile(inputPath)
   const arranged = await arrangePages(pdf, {
     pageRange,
     shrink,

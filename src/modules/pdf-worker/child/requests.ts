@@ -5,6 +5,7 @@ import { mergeFiles } from './merge-files'
 import { photoToPdf } from './photo-to-pdf'
 import type { Port } from './port'
 import { processFile } from './process-file'
+import { Unwritten } from './write-result'
 
 type Answer = Omit<Extract<PdfWorkerReply, { ok: true }>, 'id' | 'ok'>
 
@@ -31,7 +32,9 @@ export function answerRequests(port: Port): void {
     try {
       port.post({ id, ok: true, ...(await carryOut(message)) })
     } catch (error) {
-      port.post({ id, ok: false, error: (error as Error | null)?.message || String(error) })
+      const text = (error as Error | null)?.message || String(error)
+      const isUnwritten = error instanceof Unwritten && ({ isUnwritten: true } as const)
+      port.post({ id, ok: false, error: text, ...isUnwritten })
     }
   })
 }

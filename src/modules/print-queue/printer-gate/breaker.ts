@@ -4,6 +4,7 @@ import type { PrinterHealth } from './circuit-breaker'
 
 /** The handler's doors to its circuit breaker. */
 export const printerBreaker = {
+  /** Nobody calls it yet. */
   _getPrinterHealth(this: Handler, printerName: string): PrinterHealth {
     return this._breaker.getHealth(printerName)
   },

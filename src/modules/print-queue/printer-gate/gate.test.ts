@@ -9,7 +9,7 @@ import { LOG_ACTIONS } from '../../local-logger'
 import { AutoPrintQueueHandlerV2 } from '../../print-queue-handler'
 import { PrinterHealthChecker } from '../../printer-health-checker'
 import { silence } from '../../test-tools/silence'
-import { windUntilDone } from '../../test-tools/wind-on'
+import { untilIdle, windUntilDone } from '../../test-tools/wind-on'
 import { commandsDuring, installPrinters } from '../../windows-common-utils/test-tools'
 
 const pc = thisPc()
@@ -40,6 +40,7 @@ function install(setup: Partial<InstalledPrinter>) {
     const { helperSays } = printerNow(pc, name)
     printerWatch._takeLine(JSON.stringify({ type: 'printer_status', printer: helperSays }))
     if (isWatchSource) await windUntilDone(printerWatch._recoverOffline())
+    await untilIdle()
   }
   return { name, change }
 }
@@ -78,18 +79,18 @@ test.each<[PrinterState, Partial<InstalledPrinter>, legacy: string, go: string]>
   ['ready', USB, 'normal 2', 'normal 0'],
   ['ready', TCP, 'normal 2', 'normal 0'],
   ['ready', SHARED, 'normal 2', 'normal 0'],
-  ['jam', USB, 'error 0, back 7', 'error 0, back 4'],
-  ['jam', TCP, 'error 0, back 7', 'error 0, back 4'],
-  ['jam', SHARED, 'error 0, back 7', 'error 0, back 4'],
-  ['switched off', USB, 'not_connected 0, back 11', 'not_connected 0, back 9'],
-  ['switched off', TCP, 'offline 9, back 15', 'offline 4.5, back 5'],
-  ['switched off', SHARED, 'offline 4.5, back 7', 'offline 4.5, back 5'],
-  ['cable pulled', USB, 'not_connected 0, back 11', 'not_connected 0, back 9'],
-  ['cable pulled', TCP, 'offline 9, back 15', 'offline 4.5, back 5'],
-  ['set offline', USB, 'offline 4.5, back 7', 'offline 4.5, back 6'],
-  ['set offline', TCP, 'offline 4.5, back 7', 'offline 4.5, back 6'],
+  ['jam', USB, 'error 0, back 6', 'error 0, back 4'],
+  ['jam', TCP, 'error 0, back 6', 'error 0, back 4'],
+  ['jam', SHARED, 'error 0, back 6', 'error 0, back 4'],
+  ['switched off', USB, 'not_connected 0, back 10', 'not_connected 0, back 8'],
+  ['switched off', TCP, 'offline 9, back 14', 'offline 4.5, back 4'],
+  ['switched off', SHARED, 'offline 4.5, back 6', 'offline 4.5, back 4'],
+  ['cable pulled', USB, 'not_connected 0, back 10', 'not_connected 0, back 8'],
+  ['cable pulled', TCP, 'offline 9, back 14', 'offline 4.5, back 4'],
+  ['set offline', USB, 'offline 4.5, back 6', 'offline 4.5, back 6'],
+  ['set offline', TCP, 'offline 4.5, back 6', 'offline 4.5, back 6'],
   ['host away', SHARED, 'offline 9, back 3', 'offline 4.5, back 4'],
-  ['removed', USB, 'not_connected 0, back 11', 'not_connected 0, back 8'],
+  ['removed', USB, 'not_connected 0, back 10', 'not_connected 0, back 8'],
 ])('a printer that is %s, %j', async (state, setup, legacy, go) => {
   for (const [source, expected] of Object.entries({ legacy, go })) {
     isWatchSource = source === 'go'

@@ -35,3 +35,12 @@ export function rememberDecision(handler: Handler, printerName: string, result: 
   if (result.pass) handler._gateBlockCache.delete(printerName)
   if (isFault) handler._startAbnormalPrinterMonitor(printerName)
 }
+
+/**
+ * A job, or the last look before one, has found out what the gate does not know yet: its pass is out of date,
+ * and somebody has to see when the printer is well again.
+ */
+export function noteFault(handler: Handler, printerName: string) {
+  handler._printerCheckCache.delete(`health_${printerName}`)
+  handler._startAbnormalPrinterMonitor(printerName)
+}

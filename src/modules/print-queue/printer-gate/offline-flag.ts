@@ -1,5 +1,7 @@
 import { printerWatch } from '../../../main/printer-watch'
 import { WindowsCommonUtils } from '../../windows-common-utils'
+import { mayAddress } from '../../windows-common-utils/distant-names'
+import { isNotFound } from '../../windows-common-utils/fast-status'
 import type { PrinterStatusQuery } from '../../windows-common-utils/types'
 
 /** One look at a printer's offline flag. */
@@ -24,7 +26,8 @@ export const saysOffline = ({ WorkOffline }: { WorkOffline?: unknown }) =>
  * Asks the source that the gate's own probe asks, and only that one: the two judge by different standards.
  * Never fails.
  */
-export function probeOfflineFlagAdaptive(printerName: string): Promise<OfflineFlagSample> {
+export async function probeOfflineFlagAdaptive(printerName: string): Promise<OfflineFlagSample> {
+  if (!(await mayAddress(printerName))) return { success: false, error: 'not_installed' }
   return isWatchSourceActive() ? readPool(printerName) : askWindows(printerName)
 }
 
@@ -46,7 +49,7 @@ async function readPool(printerName: string): Promise<OfflineFlagSample> {
 /** A PC whose script host is switched off still answers through PowerShell. */
 async function askWindows(printerName: string): Promise<PrinterStatusQuery> {
   const fast = await WindowsCommonUtils.getPrinterStatusFastUncached(printerName)
-  if (fast.success || fast.error.includes('NOT_FOUND')) return fast
+  if (fast.success || isNotFound(fast)) return fast
   const slow = await WindowsCommonUtils.getCimPrinterStatusInternal(printerName)
   return slow.success ? slow : fast
 }

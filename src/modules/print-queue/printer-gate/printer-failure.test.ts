@@ -22,12 +22,12 @@ beforeEach(() => {
   store = handler.queueManager as UnifiedQueueManager
   store.syncRecordsData({})
   told = []
-  // The cloud is away: each report takes its time and fails.
+  // The cloud is slow.
   vi.spyOn(handler, 'updateOrderItemStatusViaApi').mockImplementation(
     async (item, task, status, text) => {
       told.push(`${task.id} ${item.order_item_id} ${status}: ${text}`)
       await new Promise((resolve) => setTimeout(resolve, 24_000))
-      return null
+      return { code: 200 }
     },
   )
   vi.spyOn(handler, 'notifyOrderItemStatusChanged').mockImplementation(() => {})
@@ -143,23 +143,21 @@ test.each([
   )
 })
 
-test('nobody is told that an order failed which waits again, or has printed since', async () => {
-  const ids = ['refused', 'told', 'waits again', 'printed', 'forgotten']
+test('nobody is told that an order failed which waits again, has printed since, or was deleted', async () => {
+  const ids = ['refused', 'told', 'deleted', 'printed', 'waits again']
   store.syncQueueData(ids.map((id) => order(id, { items: items('received', 'received') })))
   await refuse('offline')
-  await Promise.race([
-    store.requeue('waits again', 'failed', {}),
-    vi.advanceTimersByTimeAsync(1000),
-  ])
-  const [printed] = store.getRecords().failed.filter(({ id }) => id === 'printed')
-  await Promise.race([
-    store.archive({ ...(printed as PrintTask), completedAt: new Date().toISOString() }, 'success'),
-    vi.advanceTimersByTimeAsync(1000),
-  ])
-  void store.removeFromRecords('forgotten', 'failed')
+  void store.requeue('waits again', 'failed', {})
+  const printed = items('completed', 'completed').map((item) => ({ ...item, reportDue: true }))
+  void store.archive({ id: 'printed', items: printed }, 'success')
+  void store.removeFromRecords('deleted', 'failed')
   await vi.advanceTimersByTimeAsync(HOUR)
-  expect(new Set(told.map((line) => line.split(' failed')[0]))).toEqual(
-    new Set(['refused 1', 'refused 2', 'told 1', 'told 2', 'forgotten 1', 'forgotten 2']),
+  const news = (id: string, status: string) => [`${id} 1 ${status}`, `${id} 2 ${status}`]
+  expect(told.map((line) => line.split(':')[0]).sort()).toEqual(
+    [
+      ...news('printed', 'completed'),
+      ...['refused', 'told'].flatMap((id) => news(id, 'failed')),
+    ].sort(),
   )
 })
 

@@ -5,6 +5,8 @@ import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handl
 import type { PrinterHealthChecker } from '../../printer-health-checker'
 import { CONFIG } from '../../printer-health-checker/config'
 import type { GateProbeConfig, ProbeResult } from '../../printer-health-checker/types'
+import { mayAddress } from '../../windows-common-utils/distant-names'
+import { NOT_INSTALLED } from '../../windows-common-utils/verdicts'
 import type { GateDecision, GateStatus } from '../types'
 import { noteProbe } from './log'
 import {
@@ -28,6 +30,8 @@ const CHANNEL_FAILURES: ReadonlySet<string> = new Set([
   'watch_unrecognized',
 ])
 
+const CANNOT_LOOK = '打印机状态探测通道不可用，稍后自动重试'
+
 /** The real look at a printer behind a decision of the gate. */
 export const gateProbe = {
   /** For the gate alone, which shares it among all who ask. It fails when a query does. */
@@ -42,6 +46,9 @@ export const gateProbe = {
       logError(LOG_ACTIONS.GATE_PROBE, `${tag}健康检查模块未初始化，门控拒绝放行`)
       return refuse('unknown', '打印机健康检查模块不可用，为防止误打印已阻止本任务')
     }
+    const isAllowed = await mayAddress(printerName)
+    if (isAllowed === undefined) return refuse('probe_failed', CANNOT_LOOK)
+    if (!isAllowed) return refuse('offline', NOT_INSTALLED)
     const patience = patienceOf(checker)
     const first = await lookFirst(checker, printerName)
     if (!first) {
@@ -118,7 +125,7 @@ async function lookAgain(
   const told = (isUnknown ? first : looks[1])?.details?.message
   // Nobody could look, so the order waits instead of failing.
   if (looks.some((look) => handler._isProbeChannelFailure(look?.details))) {
-    return refuse('probe_failed', told || '打印机状态探测通道不可用，稍后自动重试')
+    return refuse('probe_failed', told || CANNOT_LOOK)
   }
   return isUnknown
     ? refuse('unknown', told || '打印机状态未知，请检查打印机连接')

@@ -6,6 +6,8 @@ import type { Program } from './test-shop'
 interface Part {
   /** a printer may get it: once, and again when somebody who knows of the first time has decided so */
   isDue: boolean
+  /** one has got it, and it was not taken back since */
+  isAtPrinter: boolean
   papers: number
 }
 
@@ -28,13 +30,18 @@ export interface OwedOrder {
   unconfirmed: Set<string>
   isConfirmed: boolean
   givenUp: GivenUp
-  /** in time or too late, nobody can tell */
+  /** perhaps too late: what its printer has by then may come out */
   isCancelled?: true
+  /** since when the program that runs knows of that */
+  withdrawnSince?: number | undefined
   /** what has happened to it, for whoever looks into a fault */
   story: string[]
 }
 
 export const COVER = 'cover'
+
+/** A document may be on its way when its order is withdrawn. */
+const WITHDRAWAL_MS = 60_000
 
 /** One order gives a task for each of its printers. */
 export const keyOf = ({ order_id, group_id }: Pick<PrintTask, 'order_id' | 'group_id'>) =>
@@ -61,7 +68,9 @@ export class Ledger {
     details: Pick<OwedOrder, 'frame' | 'copies' | 'damaged'>,
   ) {
     const names = [...items, `${key}#${COVER}`]
-    const parts = names.map((name) => [name, { isDue: true, papers: 0 }] as const)
+    const parts = names.map(
+      (name) => [name, { isDue: true, isAtPrinter: false, papers: 0 }] as const,
+    )
     this.orders.set(key, {
       key,
       orderId,
@@ -91,6 +100,18 @@ export class Ledger {
     this.tell(order.key, 'is cancelled')
   }
 
+  /** The program has got the notice, and its store can be changed. */
+  hearOfWithdrawal(orderId: number) {
+    for (const order of this.orders.values()) {
+      if (order.orderId === orderId) order.withdrawnSince ??= performance.now()
+    }
+  }
+
+  /** Nobody knows what the program that has just ended had written down. */
+  forgetWithdrawals() {
+    for (const order of this.orders.values()) order.withdrawnSince = undefined
+  }
+
   /** `ending` tells what came of it; `isWaiting`: the cloud is to hear of it. */
   async giveUp(task: PrintTask, ending: Promise<GivenUp>, isWaiting = false) {
     const order = this.find(task)
@@ -111,12 +132,20 @@ export class Ledger {
   printAgain(task: PrintTask, all = false) {
     const { key, parts } = this.find(task)
     this.tell(key, `is to be printed again${all ? ', all of it' : ''}`)
-    for (const { order_item_id, status } of task.items ?? []) {
+    // After a stop the program knows what Windows prints without it.
+    const whole = task.handedOver?.filter(({ isWhole }) => isWhole) ?? []
+    const isToCome = (part: Part) => {
+      part.isDue = true
+      part.isAtPrinter &&= task.wasProcessing === true
+    }
+    for (const [at, { order_item_id, status }] of task.items?.entries() ?? []) {
       const part = parts.get(String(order_item_id))
-      if (part && (all || status !== 'completed')) part.isDue = true
+      const isOut = status === 'completed' || whole.some(({ items }) => items.includes(at))
+      if (part && (all || !isOut)) isToCome(part)
     }
     const cover = parts.get(`${key}#${COVER}`)
-    if (cover && !task.pickup_code_printed) cover.isDue = true
+    const isCoverOut = task.pickup_code_printed || whole.some(({ hasCover }) => hasCover)
+    if (cover && !isCoverOut) isToCome(cover)
   }
 
   /** `sheets`: each part as often as it is to come out */
@@ -130,15 +159,19 @@ export class Ledger {
       if (name === order.damaged) this.complain(name, 'is printed though it is damaged')
       if (!part.isDue) this.complain(name, 'is printed again unasked')
       if (order.givenUp === 'yes') this.complain(name, 'is printed after it was given up')
+      if (performance.now() - (order.withdrawnSince ?? Infinity) > WITHDRAWAL_MS) {
+        this.complain(name, 'is printed after it was withdrawn')
+      }
       this.tell(name, 'goes to the printer')
       part.isDue = false
+      part.isAtPrinter = true
     }
   }
 
   hearOfItem(name: string, status: unknown) {
     const [order, part] = this.lookUp(name)
     this.tell(name, `is reported as ${status}`)
-    if (status === 'completed' && part.isDue && !order.isCancelled) {
+    if (status === 'completed' && part.isDue && !part.isAtPrinter && !order.isCancelled) {
       this.complain(name, 'is reported as printed')
     }
   }
@@ -147,7 +180,7 @@ export class Ledger {
   handBack(names: string[]) {
     for (const name of names) {
       this.tell(name, 'is taken back from the printer')
-      this.lookUp(name)[1].isDue = true
+      Object.assign(this.lookUp(name)[1], { isDue: true, isAtPrinter: false })
     }
   }
 

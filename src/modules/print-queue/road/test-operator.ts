@@ -18,7 +18,9 @@ export function operate({ ledger, random }: TestShop, { store, handler }: Progra
   const isGone = (entry: PrintTask) => !allOf(store).some(({ id }) => id === entry.id)
   const remove = async (entry: PrintTask, type: string) => {
     const { success } = await handler.deleteQueueTask(entry.id, type)
-    return success ? 'yes' : isGone(entry) ? 'perhaps' : 'no'
+    // An order that lies partly in the tray stays, as a record.
+    if (!isGone(entry)) return 'no'
+    return success ? 'yes' : 'perhaps'
   }
 
   const luck = random()

@@ -44,6 +44,8 @@ export class TestSocket extends EventEmitter {
 export class TestOrderServer {
   private link: TestSocket | undefined
   isThere = true
+  /** what it tells once more with the missed messages */
+  private notices: Frame[] = []
 
   constructor(
     private readonly ledger: Ledger,
@@ -76,7 +78,8 @@ export class TestOrderServer {
     if (type === 'heartbeat_ping') socket.tell({ type: 'heartbeat_response' })
     if (type === 'trigger_offline_push') this.push()
     if (type === 'request_offline_messages') {
-      const messages = this.unconfirmed().map(({ frame }) => frame)
+      const orders = this.unconfirmed().map(({ frame }) => frame)
+      const messages = [...orders, ...this.notices.splice(0)]
       socket.tell({ type: 'offline_messages_response', messages })
     }
     if (type === 'update_order_item_status') this.ledger.confirm(String(order_item_id))
@@ -90,9 +93,13 @@ export class TestOrderServer {
     for (const { frame } of [...this.unconfirmed(), ...again]) this.link?.tell(frame)
   }
 
+  /** Tells whether the notice has arrived; it comes once more, with a time of its own. */
   withdraw({ orderId }: OwedOrder, type: 'cancel_print_order' | 'complete_print_order') {
-    const timestamp = new Date().toISOString()
-    this.link?.tell({ type, order_id: orderId, timestamp })
+    const notice = () => ({ type, order_id: orderId, timestamp: new Date().toISOString() })
+    this.notices.push({ ...notice(), timestamp: new Date(Date.now() + 1).toISOString() })
+    if (this.link?.readyState !== TestSocket.OPEN || this.isOver()) return false
+    this.link.tell(notice())
+    return true
   }
 
   private unconfirmed() {

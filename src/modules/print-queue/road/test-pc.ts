@@ -8,10 +8,14 @@ import type { PrimaryPrintOptions } from '../print-options'
 import type { PrinterJobList } from '../types'
 import type { TestPrinter } from './test-printer'
 
+export type CloudMood = 'answers' | 'refuses' | 'is silent'
+
 /** What stands around the PC, for as long as one run of the program reaches it. */
 export interface World {
   random: () => number
   isCloudThere: boolean
+  /** how the business API takes a call */
+  cloudMood: CloudMood
   isViewerThere: boolean
   /** Windows' print service */
   isSpoolerThere: boolean
@@ -23,6 +27,11 @@ export interface World {
   hearOfAbandoned: (orderIds: unknown[]) => void
   hearOfItem: (report: { order_item_id?: unknown; status?: unknown }) => void
 }
+
+const answer = (status: number, text: string): Exchange => ({
+  success: true,
+  reply: { status, statusText: '', isJson: status === 200, text },
+})
 
 const manyOf = (copies = 1, parts: string[]) => Array.from({ length: copies }, () => parts).flat()
 
@@ -94,21 +103,30 @@ export function testPc(world: World) {
     async cancelPrintJob(name: string, jobId: number | string) {
       await delay(200)
       if (!world.isSpoolerThere) return { success: false }
+      const found = printer(name).jobs.find(({ Id }) => Id === Number(jobId))
       world.cancel(printer(name), Number(jobId))
-      return { success: true }
+      const { Status: JobStatus, PagesPrinted } = found ?? {}
+      return { success: true, stdout: found ? JSON.stringify({ JobStatus, PagesPrinted }) : '' }
     },
   }
 
-  const exchange = async (address: string, { body }: RequestInit): Promise<Exchange> => {
+  const exchange = async (
+    address: string,
+    { body, timeout = 0 }: RequestInit & { timeout?: number },
+  ): Promise<Exchange> => {
     await delay(100 + random() * 1000)
     if (!world.isCloudThere) return { success: false, error: 'connect ECONNREFUSED' }
+    if (world.cloudMood === 'is silent') {
+      await delay(timeout)
+      return { success: false, error: 'timeout', timedOut: true }
+    }
+    if (world.cloudMood === 'refuses') return answer(502, 'Bad Gateway')
     const { orders = [], ...report } = JSON.parse(String(body))
     if (address.endsWith('/update-status')) world.hearOfItem(report)
     world.hearOfAbandoned(orders.map(({ order_id }: { order_id: unknown }) => order_id))
     // The answer can be lost.
     if (random() < 0.05) return { success: false, error: 'read ECONNRESET' }
-    const text = '{"success":true,"code":200}'
-    return { success: true, reply: { status: 200, statusText: 'OK', isJson: true, text } }
+    return answer(200, '{"success":true,"code":200}')
   }
 
   const fetchFile = async (address: string, target: string) => {

@@ -11,6 +11,9 @@ interface PrinterJob {
 }
 
 const SPOOLING = 0x8
+const PRINTING = 0x10
+/** for each part */
+const PRINTING_MS = 3000
 let jobs = 0
 
 /**
@@ -40,19 +43,25 @@ export class TestPrinter {
     return this.look().length > 0
   }
 
+  /** What the printer has begun and not ended. */
+  get begun(): string[] {
+    return this.look().find(hasBegun)?.parts ?? []
+  }
+
   /** What Windows lists. */
   get jobs(): ListedJob[] {
-    return this.look().map(({ id, document, isWhole }) => ({
-      Id: id,
-      Document: document,
-      Status: isWhole ? 0 : SPOOLING,
-      TotalPages: 1,
+    return this.look().map((job) => ({
+      Id: job.id,
+      Document: job.document,
+      Status: hasBegun(job) ? PRINTING : job.isWhole ? 0 : SPOOLING,
+      TotalPages: job.parts.length,
+      PagesPrinted: job.parts.length - Math.ceil(job.left / PRINTING_MS),
     }))
   }
 
   /** Gives what ends the hand-over, and tells whether the job is still there. */
   take(document: string, parts: string[]) {
-    const job = { id: ++jobs, document, parts, isWhole: false, left: parts.length * 3000 }
+    const job = { id: ++jobs, document, parts, isWhole: false, left: parts.length * PRINTING_MS }
     this.look().push(job)
     return () => {
       const isThere = this.look().includes(job)
@@ -93,3 +102,5 @@ export class TestPrinter {
     return this.queue
   }
 }
+
+const hasBegun = ({ parts, left }: PrinterJob) => left < parts.length * PRINTING_MS

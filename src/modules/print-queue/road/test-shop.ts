@@ -9,7 +9,7 @@ import { wind } from './test-clock'
 import { COVER, keyOf, Ledger } from './test-ledger'
 import { operate } from './test-operator'
 import { TestOrderServer } from './test-order-server'
-import type { World } from './test-pc'
+import type { CloudMood, World } from './test-pc'
 import { TestPrinter } from './test-printer'
 
 export const MINUTE = 60_000
@@ -30,6 +30,11 @@ export class TestShop {
     (name) => new TestPrinter(name, (parts) => this.ledger.layIntoTray(parts)),
   )
   isCloudThere = true
+  cloudMood: CloudMood = 'answers'
+  /** nothing goes wrong by itself */
+  isCalm = false
+  /** every document that a printer got, in its order */
+  readonly handOvers: { printer: string; order: string; at: number }[] = []
   private orderServer: TestOrderServer | undefined
   /** the program that prints PDF files */
   isViewerThere = true
@@ -45,10 +50,13 @@ export class TestShop {
 
   /** What one run of the program sees of it. */
   world(isOver: () => boolean): World {
-    const { random, ledger } = this
+    const { ledger } = this
     const shop = this
     return {
-      random,
+      random: () => (shop.isCalm ? 0.5 : shop.random()),
+      get cloudMood() {
+        return shop.cloudMood
+      },
       get isCloudThere() {
         return shop.isCloudThere
       },
@@ -60,9 +68,11 @@ export class TestShop {
       },
       isDamaged: (part) => [...ledger.orders.values()].some(({ damaged }) => damaged === part),
       printer: (name) => this.printers.find((printer) => printer.name === name) as TestPrinter,
-      print(printer, document, parts) {
+      print: (printer, document, parts) => {
         if (isOver()) return () => true
         ledger.handOver(parts)
+        const order = String(parts[0]).split('#')[0] as string
+        this.handOvers.push({ printer: printer.name, order, at: performance.now() })
         return printer.take(document, parts)
       },
       cancel(printer, jobId) {
@@ -79,6 +89,7 @@ export class TestShop {
 
   /** The order server, as one run of the program calls it. */
   answerCalls(isOver: () => boolean) {
+    this.ledger.forgetWithdrawals()
     this.orderServer = new TestOrderServer(this.ledger, this.random, isOver)
     this.orderServer.isThere = this.isCloudThere
     return this.orderServer
@@ -93,8 +104,8 @@ export class TestShop {
       }
     }
     void often(1, () => this.order())
-    void often(0.5, () => this.orderServer?.push())
-    void often(5, () => this.withdraw('cancel_print_order'))
+    void often(0.5, () => this.push())
+    void often(5, () => this.withdraw(program, 'cancel_print_order'))
     void often(1, () => operate(this, program))
     void often(2, () => {
       for (const printer of this.printers) printer.isReady = this.random() < 0.8
@@ -105,7 +116,7 @@ export class TestShop {
     })
     const { disk } = this
     if (!disk) return
-    void often(15, () => this.withdraw('complete_print_order'))
+    void often(15, () => this.withdraw(program, 'complete_print_order'))
     void often(10, () => program.handler?.retryAllFailedTasks())
     void often(10, () => strikeClock(this))
     void often(10, () => strikeSpooler(this))
@@ -127,7 +138,7 @@ export class TestShop {
     handler.pauseQueue()
     for (let rush = 0; rush < 3; rush++) this.order()
     for (let minute = 0; minute < 60 && isAwaited(); minute++) {
-      this.orderServer?.push()
+      this.push()
       await wind(MINUTE)
     }
     // From here on the program has to get along by itself.
@@ -140,6 +151,11 @@ export class TestShop {
     for (const task of store.queue) ledger.complain(keyOf(task), `is still ${task.status}`)
   }
 
+  /** The order server sends what is not confirmed yet. */
+  push() {
+    this.orderServer?.push()
+  }
+
   private setCloud(isThere: boolean) {
     this.isCloudThere = isThere
     if (!isThere) this.orderServer?.goAway()
@@ -147,7 +163,7 @@ export class TestShop {
   }
 
   /** One for each printer. */
-  private order() {
+  order() {
     const order_id = ++this.orders
     for (const [index, { name }] of this.printers.entries()) {
       if (this.random() < 0.4) continue
@@ -175,12 +191,16 @@ export class TestShop {
     }
   }
 
-  private withdraw(notice: 'cancel_print_order' | 'complete_print_order') {
+  withdraw({ store }: Program, notice: 'cancel_print_order' | 'complete_print_order') {
     const orders = [...this.ledger.orders.values()]
     const order = orders.length && this.isCloudThere ? pick(this.random, orders) : undefined
     if (order?.givenUp !== 'no') return
     for (const part of orders) if (part.orderId === order.orderId) this.ledger.cancel(part)
-    this.orderServer?.withdraw(order, notice)
+    // While nobody can read the stored orders, the notice is refused until it is told again.
+    const { isUnread: isHeld } = (store as unknown as { orders: { isUnread: boolean } }).orders
+    if (this.orderServer?.withdraw(order, notice) && !isHeld) {
+      this.ledger.hearOfWithdrawal(order.orderId)
+    }
   }
 }
 

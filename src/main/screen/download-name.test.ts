@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { toSafeFileName } from './safe-file-name'
+import { toSafeFileName } from './download-name'
 
 test.each([
   ['说明书 v1.2 (final).pdf', '说明书 v1.2 (final).pdf'],

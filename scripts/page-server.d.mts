@@ -1,0 +1,4 @@
+export function startPageServer(cloud: string): Promise<{
+  address: string
+  close(): Promise<void>
+}>

@@ -1,0 +1,38 @@
+import { once } from 'node:events'
+import fs from 'node:fs'
+import { Worker } from 'node:worker_threads'
+import type { PdfWorkerReply, PdfWorkerRequest } from '../protocol'
+import type { Port } from './port'
+
+/**
+ * In Electron all threads of a process share 4 GB for their objects: one without a limit of its own could
+ * use them up, which ends the process with all that it works on.
+ */
+const LIMITS = { maxOldGenerationSizeMb: 1024 }
+
+/** So many wait for the next order; the others of a rush are let go. */
+const MOST_IDLE = 2
+
+/** Gives each request a thread of its own, so that a file that takes long holds up no other. */
+export function shareOut(port: Port, program: string): void {
+  // Its text, since threads find no files in a packed archive.
+  const text = fs.readFileSync(program, 'utf8')
+  const start = () => new Worker(text, { eval: true, resourceLimits: LIMITS })
+  const idle = [start()]
+  port.onMessage(async (message) => {
+    const { id } = (message ?? {}) as Partial<PdfWorkerRequest>
+    if (typeof id !== 'number') return
+    const thread = idle.pop() ?? start()
+    thread.postMessage(message)
+    try {
+      const [reply] = (await once(thread, 'message')) as [PdfWorkerReply]
+      port.post(reply)
+      if (idle.length < MOST_IDLE) idle.push(thread)
+      else void thread.terminate()
+    } catch (error) {
+      // Whatever else ends a thread may have harmed the others.
+      if ((error as NodeJS.ErrnoException).code !== 'ERR_WORKER_OUT_OF_MEMORY') process.exit(1)
+      port.post({ id, ok: false, error: '内容过大，无法处理' })
+    }
+  })
+}

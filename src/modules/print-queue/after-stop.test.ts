@@ -1,0 +1,75 @@
+// First of all: whatever is loaded before it gets the real world.
+import './road/test-mocks'
+
+import fs from 'node:fs'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { MemoryDisk } from '../test-tools/memory-disk'
+import { beginDay, forgetTimers, wind } from './road/test-clock'
+import { COVER } from './road/test-ledger'
+import { setUpPc, startProgram } from './road/test-program'
+import { MINUTE, TestShop } from './road/test-shop'
+import { isSpooling } from './submitted-job'
+
+/** More of them find rarer faults: `STOPS=500 npx vitest run --project main after-stop` */
+const STOPS = Number(process.env.STOPS ?? 10)
+
+let disk: MemoryDisk
+beforeEach(() => {
+  disk = setUpPc()
+})
+afterEach(() => {
+  vi.clearAllTimers()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+/** What the viewer is handing over just now. */
+const underWay = ({ printers }: TestShop) =>
+  printers
+    .flatMap(({ jobs }) => jobs.filter(isSpooling))
+    .flatMap(({ Document }) => fs.readFileSync(String(Document), 'utf8').split('\n'))
+
+/** A rush of orders, and the program ends in the middle of it. Gives what lies in the tray too often. */
+async function stop(seed: number, { isQuit = false, isJammed = false }) {
+  const shop = new TestShop(beginDay(seed), seed * 1000, disk)
+  const { random, ledger, printers } = shop
+  disk.format()
+  shop.isCalm = true
+  const first = await startProgram(shop, disk)
+  await wind(MINUTE)
+  for (let rush = 0; rush < 6; rush++) shop.order()
+  shop.push()
+  await wind(3000 + random() * 20_000)
+  for (const printer of printers) printer.isReady = !isJammed
+  const half = underWay(shop)
+  // The program needs a moment to see that one is whole, and to write it down.
+  await wind(200)
+  half.push(...underWay(shop))
+  if (isQuit) await first.quit()
+  await first.kill()
+  disk.restart()
+  ledger.tellAll('the program ends')
+  await wind(random() * 40_000)
+  const second = await startProgram(shop, disk)
+  await wind(random() * MINUTE)
+  for (const printer of printers) printer.isReady = true
+  for (let minute = 0; minute < 30 && second.store.queue.length; minute++) await wind(MINUTE)
+  await wind(MINUTE)
+  await second.kill()
+  forgetTimers()
+  const tooMany = [...ledger.orders.values()].flatMap(({ parts, copies, story }) =>
+    [...parts]
+      .filter(([name, { papers }]) => papers > (name.endsWith(COVER) ? 1 : copies))
+      .filter(([name]) => !half.includes(name))
+      .map(([name]) => `${story.join('\n')}\n${name} is there twice`),
+  )
+  return [...ledger.faults, ...tooMany, ...second.store.queue]
+}
+
+test.each([{}, { isJammed: true }, { isQuit: true }, { isQuit: true, isJammed: true }])(
+  'what Windows has whole when the program ends comes out once: %j',
+  async (how) => {
+    for (let seed = 1; seed <= STOPS; seed++) expect(await stop(seed, how), `${seed}`).toEqual([])
+  },
+)

@@ -1,0 +1,221 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { HandedOverJob, OrderItem, PrintTask } from '../../shared/records/print-task'
+import { RECORD_TYPES } from '../../shared/records/queue-data'
+import { WindowsCommonUtils } from '../windows-common-utils'
+import { HandOver } from './hand-over'
+import { PrintRun } from './print-run'
+import { JOB_STATUS } from './submitted-job'
+import { closeQueue, LASER, openQueue } from './test-queue'
+import type { ListedJob } from './types'
+
+const outbox = vi.hoisted(() => ({ given: [] as unknown[] }))
+vi.mock('../order/order-abandon', () => ({
+  getOrderAbandon: () => ({
+    addAbandon: (id: unknown) => outbox.given.push(id),
+    flushPending: async () => {},
+    saved: async () => {},
+  }),
+}))
+
+let shop: ReturnType<typeof openQueue>
+let printer: ListedJob[]
+let deleted: unknown[]
+beforeEach(() => {
+  shop = openQueue()
+  printer = []
+  deleted = []
+  outbox.given = []
+  shop.handler._printersNativeModule = { listActiveJobs: () => printer }
+  shop.handler.updateOrderItemStatusViaApi = async () => null
+  vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors').mockResolvedValue({
+    success: true,
+    hasError: false,
+    canContinue: true,
+  } as Awaited<ReturnType<typeof WindowsCommonUtils.checkPrinterErrors>>)
+  vi.spyOn(WindowsCommonUtils, 'cancelPrintJob').mockImplementation(async (_printer, id) => {
+    const job = printer.find(({ Id }) => Id === id)
+    if (job) deleted.push(id)
+    printer = printer.filter((each) => each !== job)
+    return { success: true, stdout: job ? JSON.stringify(job) : '', stderr: '' }
+  })
+})
+afterEach(closeQueue)
+
+const FILE = 'C:\\orders\\a.pdf'
+const job = (Id: number, more: ListedJob = {}): ListedJob => ({
+  Id,
+  Document: FILE,
+  Status: 0,
+  TotalPages: 3,
+  ...more,
+})
+const note = (items: number[], more: Partial<HandedOverJob> = {}): HandedOverJob => ({
+  document: 'a.pdf',
+  pageCount: 3,
+  before: [4],
+  ids: [],
+  isWhole: false,
+  hasCover: false,
+  items,
+  ...more,
+})
+const whole = (items: number[], more: Partial<HandedOverJob> = {}) =>
+  note(items, { isWhole: true, ids: [5], ...more })
+const spooling = { Status: JOB_STATUS.SPOOLING }
+const item = (status: OrderItem['status'], error_type?: OrderItem['error_type']): OrderItem => ({
+  order_item_id: 1,
+  status,
+  error_type,
+})
+
+/** Starts the program after a stop, and answers its question 15 s later. Gives what has become of the order. */
+async function start(more: Partial<PrintTask>, isWanted: boolean, later?: [number, () => void]) {
+  const { handler, store } = shop
+  const interrupted = { status: 'received', wasProcessing: true, target_printer: LASER } as const
+  const task: PrintTask = { id: 't', order_id: 7, ...interrupted, ...structuredClone(more) }
+  await Promise.all([store.addTask(task), vi.advanceTimersByTimeAsync(100)])
+  const asking = handler.followHandedOver([{ id: 't', orderNo: '', orderSn: '' }])
+  if (later) setTimeout(later[1], later[0])
+  await vi.advanceTimersByTimeAsync(15_000)
+  const isAsked = (await asking).length > 0
+  if (isAsked) void handler.endInterruption('t', isWanted)
+  await vi.advanceTimersByTimeAsync(60_000)
+  const records = store.getRecords()
+  const list = RECORD_TYPES.find((type) => records[type].length)
+  const entry = list ? records[list][0] : store.getTask('t')
+  return {
+    isAsked,
+    place: list ?? (entry ? 'queue' : 'gone'),
+    items: entry?.items?.map(({ status }) => status).join(),
+    hasCover: entry?.pickup_code_printed === true,
+    deleted,
+    isGivenUp: outbox.given.length > 0,
+  }
+}
+const outcome = { isAsked: true, hasCover: false, deleted: [] as unknown[], isGivenUp: false }
+const waiting = { ...outcome, place: 'queue', items: 'processing' }
+const printed = { ...outcome, isAsked: false, place: 'success', items: 'completed' }
+
+const one = [item('processing')]
+const two = [item('processing'), item('processing')]
+const CASES: [string, Partial<PrintTask>, ListedJob[], boolean, object][] = [
+  ['all of it has come out', { items: one, handedOver: [whole([0])] }, [], true, printed],
+  [
+    'its job id belongs to another document now',
+    { items: one, handedOver: [whole([0])] },
+    [job(5, { Document: 'b.pdf', Status: JOB_STATUS.SPOOLING })],
+    true,
+    printed,
+  ],
+  [
+    'all of it is with Windows but a file that nobody can read',
+    {
+      items: [item('failed', 'order_related'), ...one],
+      handedOver: [whole([1], { hasCover: true })],
+    },
+    [],
+    true,
+    { ...printed, place: 'partial', items: 'failed,completed', hasCover: true },
+  ],
+  [
+    'half of it is with Windows',
+    { items: one, handedOver: [note([0])] },
+    [job(5, spooling)],
+    true,
+    { ...waiting, deleted: [5] },
+  ],
+  [
+    'half of it looks whole after the end of the session',
+    { items: one, handedOver: [note([0])] },
+    [job(5, { TotalPages: 2 })],
+    true,
+    { ...waiting, deleted: [5] },
+  ],
+  [
+    'only other prints of its file are there',
+    { items: one, handedOver: [note([0])] },
+    [job(4), job(6, { Document: 'b.pdf' })],
+    true,
+    waiting,
+  ],
+  [
+    'it was begun, and is gone',
+    { items: one, handedOver: [note([0])] },
+    [],
+    false,
+    { ...outcome, place: 'gone', items: undefined, isGivenUp: true },
+  ],
+  [
+    'a part of it is printed, and the rest is wanted',
+    { items: two, handedOver: [whole([], { hasCover: true }), whole([0]), note([1])] },
+    [],
+    true,
+    { ...waiting, items: 'completed,processing', hasCover: true },
+  ],
+  [
+    'a part of it is printed, and the rest is not wanted',
+    { items: two, handedOver: [whole([0]), note([1])] },
+    [job(6, spooling)],
+    false,
+    { ...outcome, place: 'partial', items: 'completed,failed', deleted: [6] },
+  ],
+  ['an earlier version has left it', { items: one }, [job(5)], true, waiting],
+]
+test.each(CASES)('an order that was broken off: %s', async (_, task, jobs, isWanted, expected) => {
+  printer = jobs
+  expect(await start(task, isWanted)).toEqual(expected)
+})
+
+test('what the viewer hands over while the question is open is not printed again', async () => {
+  printer = [job(5, spooling)]
+  const end = () => {
+    printer = [job(5)]
+    setTimeout(() => (printer = []), 3000)
+  }
+  const order = { items: one, handedOver: [note([0])] }
+  expect(await start(order, true, [5000, end])).toEqual({ ...printed, isAsked: true })
+})
+
+test('while the print service is on its way up, nobody touches the order', async () => {
+  const { handler, store } = shop
+  let isThere = false
+  const listActiveJobs = () => {
+    if (!isThere) throw new Error('RPC server is unavailable')
+    return printer
+  }
+  handler._printersNativeModule = { listActiveJobs }
+  const task: PrintTask = { id: 't', target_printer: LASER, wasProcessing: true, items: one }
+  await Promise.all([
+    store.addTask(structuredClone({ ...task, handedOver: [whole([0])] })),
+    vi.advanceTimersByTimeAsync(100),
+  ])
+  expect(await handler.followHandedOver([{ id: 't', orderNo: '', orderSn: '' }])).toEqual([])
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect([handler._isTaskBeingExecuted('t'), store.getTask('t')?.status]).toEqual([
+    true,
+    'processing',
+  ])
+  isThere = true
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(store.getRecords().success).toHaveLength(1)
+})
+
+test('an order that lies partly in the tray is not given up when the operator deletes it', async () => {
+  const { handler, store } = shop
+  const items = [item('completed'), item('received')]
+  await Promise.all([store.addTask({ id: 't', items }), vi.advanceTimersByTimeAsync(100)])
+  void handler.deleteQueueTask('t', 'received')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect([store.queue.length, store.getRecords().partial.length, outbox.given]).toEqual([0, 1, []])
+})
+
+test('a document does not wait for long while another program holds the queue file', async () => {
+  const { handler, store, disk } = shop
+  await Promise.all([store.addTask({ id: 't', items: one }), vi.advanceTimersByTimeAsync(100)])
+  disk.holdUntil(Date.now() + 60_000)
+  const run = new PrintRun({ id: 't', items: one }, handler.readQueueFile(), LASER)
+  const begun = vi.fn()
+  void new HandOver(handler, run, []).begins(FILE, new Set([4])).then(begun)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(begun).toHaveBeenCalledOnce()
+})

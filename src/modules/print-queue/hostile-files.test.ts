@@ -1,0 +1,90 @@
+import fs from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { makeFile } from '../../../sim/cloud/order-files/kinds'
+import type { OrderItem } from '../../shared/records/print-task'
+import { getPdfWorkerHost, PdfWorkerHost } from '../pdf-worker/host'
+import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
+import { silence } from '../test-tools/silence'
+import { PrintRun } from './print-run'
+import { doubtfulPictures, endlessPdf, hostileFiles } from './test-hostile-files'
+
+vi.mock('../pdf-worker/worker-program', async () => {
+  const { buildWorkerProgram } = await import('../pdf-worker/test-worker-program')
+  return { WORKER_PROGRAM: buildWorkerProgram() }
+})
+
+const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'hostile-'))
+const handler = new AutoPrintQueueHandlerV2()
+Object.assign(handler, { updateOrderItemStatusViaApi: async () => null })
+let whole: OrderItem
+beforeAll(async () => {
+  whole = store('whole.pdf', await makeFile('document'))
+})
+beforeEach(() => void silence())
+afterAll(() => getPdfWorkerHost().dispose())
+
+function store(name: string, content: Uint8Array, order: object = {}): OrderItem {
+  const print_url = path.join(folder, name)
+  fs.writeFileSync(print_url, content)
+  return { order_item_id: name, print_url, status: 'received', ...order }
+}
+
+let orders = 0
+/** What may print of an order. */
+async function admit(items: OrderItem[]) {
+  const task = { id: `${++orders}`, order_id: orders, items }
+  void handler.queueManager?.addTask(structuredClone(task))
+  const run = new PrintRun(task, { queue: [], lastUpdated: '' }, 'Laser')
+  const { validItems } = await handler._prevalidateTaskFiles(run, items)
+  run.deleteFiles()
+  return validItems
+}
+
+test('hostile files fail for their own sake, and the rest of the order prints', async () => {
+  const items = hostileFiles.map(({ name, content, order }) => store(name, content, order))
+  const valid = await admit([...items, whole])
+  const found = items.map(({ order_item_id: name, error_message, error_type }) =>
+    error_message ? { name, error: error_message, error_type } : { name },
+  )
+  expect(found).toEqual(
+    hostileFiles.map(({ name, error }) =>
+      error ? { name, error, error_type: 'order_related' } : { name },
+    ),
+  )
+  const good = hostileFiles.flatMap(({ name, error }) => (error ? [] : [name]))
+  expect(valid.map(({ orderItem }) => orderItem.order_item_id)).toEqual([...good, 'whole.pdf'])
+})
+
+test('pictures that the worker refuses go to the printing program, under suspicion', async () => {
+  const names = Object.keys(doubtfulPictures)
+  const valid = await admit(
+    Object.entries(doubtfulPictures).map(([name, content]) => store(name, content)),
+  )
+  const found = valid.map(({ filePath, isDoubtful }) => [path.basename(filePath), isDoubtful])
+  expect(found).toEqual(names.map((name) => [name, true]))
+})
+
+test('a file that takes for ever holds up no other, and ends two workers before it is at fault', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const ask = vi.spyOn(PdfWorkerHost.prototype, 'validatePdf')
+  const triesOf = ({ print_url }: OrderItem) =>
+    ask.mock.calls.filter(([file]) => file === print_url).length
+  const endless = store('endless.pdf', endlessPdf())
+  const verdict = handler._validatePrintFiles([endless])
+  expect((await handler._validatePrintFiles([whole])).validItems).toHaveLength(1)
+
+  // Another one is with the worker, too, when that has to be ended.
+  vi.advanceTimersByTime(59_999)
+  const innocent = handler._validatePrintFiles([whole])
+  await vi.waitFor(() => expect(triesOf(whole)).toBe(2))
+  vi.advanceTimersByTime(1)
+  expect((await innocent).validItems).toHaveLength(1)
+
+  await vi.waitFor(() => expect(triesOf(endless)).toBe(2), 60_000)
+  vi.advanceTimersByTime(60_000)
+  const [fault] = (await verdict).errorItems
+  expect(fault?.errorMessage).toBe('PDF文件损坏：无法处理，文件可能损坏或过大')
+  vi.useRealTimers()
+})

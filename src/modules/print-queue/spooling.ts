@@ -1,0 +1,44 @@
+import { isDeleting, isSpooling, type SubmittedJob } from './submitted-job'
+import type { ListedJob } from './types'
+
+/** A document on its way from the viewer into its printer's queue, from look to look. */
+export class Spooling {
+  /** Windows has all of it: it prints, whatever becomes of the viewer */
+  isWhole = false
+  lastPageAt = performance.now()
+  #pages = 0
+  /** since the look before */
+  #newPages = 0
+
+  constructor(
+    private readonly job: SubmittedJob,
+    /** of the document; infinite where nobody has counted them */
+    private readonly pageCount: number,
+  ) {}
+
+  /** `isOver`: the viewer has ended. From then on half a job looks whole, and only its pages tell. */
+  see(jobs: ListedJob[], isOver = false) {
+    const listed = this.job.find(jobs)
+    if (!listed.length) {
+      this.isWhole ||= this.wasNearlyWhole()
+      return
+    }
+    const pages = listed.reduce((sum, { TotalPages }) => sum + Number(TotalPages ?? 0), 0)
+    if (pages > this.#pages) this.lastPageAt = performance.now()
+    if (!isOver) this.isWhole = !listed.some(isSpooling)
+    else if (pages >= this.pageCount) this.isWhole = true
+    this.#newPages = pages - this.#pages
+    // Somebody takes it away, however much there is of it.
+    this.#pages = listed.some(isDeleting) ? 0 : pages
+  }
+
+  /**
+   * A fast printer takes a job away with its last pages, before anybody sees it whole. One that went while
+   * many of them were missing was deleted, by the shopkeeper or by the viewer.
+   */
+  private wasNearlyWhole() {
+    const missing = this.pageCount - this.#pages
+    // What comes between two looks, and what was not listed yet at the last one.
+    return missing <= this.#pages && missing <= 2 * Math.max(1, this.#newPages)
+  }
+}

@@ -1,0 +1,163 @@
+import { deflateSync } from 'node:zlib'
+
+const bytes = (...parts: (string | Uint8Array)[]) =>
+  Buffer.concat(
+    parts.map((part) => (typeof part === 'string' ? Buffer.from(part, 'latin1') : part)),
+  )
+
+const CATALOG = '<</Type/Catalog/Pages 2 0 R>>'
+const PAGES = '<</Type/Pages/Count 1/Kids[3 0 R]>>'
+const PAGE = '<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]>>'
+const END = 'trailer <</Root 1 0 R>>\nstartxref\n0\n%%EOF'
+
+const pdf = (...objects: (string | Uint8Array)[]) => {
+  const numbered = objects.flatMap((object, index) => [`${index + 1} 0 obj `, object, ' endobj\n'])
+  return bytes('%PDF-1.5\n', ...numbered, END)
+}
+const stream = (entries: string, content: Uint8Array) =>
+  bytes(`<<${entries}/Length ${content.length}>> stream\n`, content, '\nendstream')
+
+/** Blanks beyond the limit, and the same in some hundred bytes. */
+const bomb = deflateSync(Buffer.alloc(101 * 2 ** 20, ' '))
+const bombInBomb = deflateSync(bomb)
+
+const chunk = (type: string, content: Uint8Array, length = content.length) => {
+  const size = Buffer.alloc(4)
+  size.writeUInt32BE(length)
+  return bytes(size, type, content, Buffer.alloc(4))
+}
+const png = (width: number, height: number, ...chunks: Uint8Array[]) => {
+  const header = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 8, 2, 0, 0, 0])
+  header.writeUInt32BE(width)
+  header.writeUInt32BE(height, 4)
+  return bytes('\x89PNG\r\n\x1a\n', chunk('IHDR', header), ...chunks)
+}
+const end = chunk('IEND', Buffer.alloc(0))
+
+/** Damaged again and again, in a way that has the PDF library read the rest of the file each time. */
+export const endlessPdf = () => bytes('%PDF-1.4\n', '1 0 obj ((( endobj\n'.repeat(60_000), END)
+
+interface HostileFile {
+  name: string
+  content: Uint8Array
+  /** what the shop reads of it; none: it can be printed all the same */
+  error?: string
+  order?: object
+}
+
+/** Files that were made to harm, or look so. Whoever finds another one adds it. */
+export const hostileFiles: HostileFile[] = [
+  {
+    name: 'objects-that-unpack-to-gigabytes.pdf',
+    content: pdf(CATALOG, PAGES, PAGE, stream('/Type/ObjStm/N 1/First 5/Filter/FlateDecode', bomb)),
+    error: 'PDF文件损坏：解压后内容过大',
+  },
+  {
+    name: 'objects-packed-twice.pdf',
+    content: pdf(
+      ...[CATALOG, PAGES, PAGE],
+      stream('/Type/ObjStm/N 1/First 5/Filter[/FlateDecode/FlateDecode]', bombInBomb),
+    ),
+    error: 'PDF文件损坏：解压后内容过大',
+  },
+  {
+    name: 'drawing-that-unpacks-to-gigabytes.pdf',
+    content: pdf(
+      ...[CATALOG, PAGES],
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Contents[4 0 R 4 0 R]>>',
+      stream('/Filter/FlateDecode', bomb),
+    ),
+    order: { shrink: '2-1' },
+    error: 'PDF文件损坏：解压后内容过大',
+  },
+  {
+    name: 'four-billion-objects.pdf',
+    content: pdf(
+      ...[CATALOG, PAGES, PAGE],
+      stream('/Type/XRef/Size 4000000000/W[1 2 1]/Root 1 0 R', Buffer.alloc(8)),
+    ),
+  },
+  {
+    name: 'pages-within-themselves.pdf',
+    content: pdf(CATALOG, '<</Type/Pages/Count 1/Kids[2 0 R]>>'),
+    error: 'PDF文件损坏：页面过多',
+  },
+  {
+    name: 'pages-that-double-forty-times.pdf',
+    content: pdf(
+      CATALOG,
+      ...Array.from({ length: 40 }, (_, index) => {
+        const next = `${index + 3} 0 R`
+        return `<</Type/Pages/Count 1/Kids[${next} ${next}]>>`
+      }),
+      PAGE,
+    ),
+    error: 'PDF文件损坏：页面过多',
+  },
+  {
+    name: 'four-billion-pages-announced.pdf',
+    content: pdf(CATALOG, '<</Type/Pages/Count 4000000000/Kids[3 0 R]>>', PAGE),
+    error: 'PDF文件损坏：应有 4000000000 页，仅 1 页可读',
+  },
+  {
+    name: 'parents-in-a-circle.pdf',
+    content: pdf(
+      CATALOG,
+      '<</Type/Pages/Count 1/Kids[3 0 R]/Parent 2 0 R>>',
+      '<</Type/Page/Parent 2 0 R>>',
+    ),
+    order: { page_range: '1' },
+    error: 'PDF文件损坏：Maximum call stack size exceeded',
+  },
+  {
+    name: 'objects-without-end.pdf',
+    content: bytes('%PDF-1.4\n1 0 obj 1 endobj\n', '1 0 obj <<\n'.repeat(60_000), END),
+    error: 'PDF文件损坏：内容不完整',
+  },
+  {
+    name: 'two-million-brackets.pdf',
+    content: bytes('%PDF-1.4\n1 0 obj ', '['.repeat(2_000_000), ' endobj ', END),
+    error: 'PDF文件损坏：没有页面',
+  },
+  {
+    name: 'page-without-size.pdf',
+    content: pdf(CATALOG, PAGES, '<</Type/Page/Parent 2 0 R/MediaBox[0 0 0 0]>>'),
+    order: { shrink: '2-1' },
+  },
+  {
+    name: 'copies-without-end.pdf',
+    content: pdf(CATALOG, PAGES, PAGE),
+    order: { shrink: '2-1', copy_num: 1e10 },
+    error: 'PDF文件损坏：Invalid array length',
+  },
+  {
+    name: 'text.jpg',
+    content: bytes('Dear customer'),
+    error: '不支持的文件格式，仅支持PDF、JPG、PNG',
+  },
+  {
+    name: 'two-hundred-pages.jpg',
+    content: pdf(CATALOG, PAGES, PAGE),
+    error: '不支持的文件格式，仅支持PDF、JPG、PNG',
+  },
+  {
+    name: 'pixels-for-gigabytes.png',
+    content: png(15_000, 15_000, end),
+    error: '图片无法打印：15000 × 15000 像素过大',
+  },
+]
+
+/** Pictures that cannot become a page: the program that prints has a look at them itself. */
+export const doubtfulPictures: Record<string, Uint8Array> = {
+  'more-pixels-than-announced.png': png(1, 1, chunk('IDAT', bomb), end),
+  'fewer-pixels-than-announced.png': png(99, 99, chunk('IDAT', deflateSync(Buffer.alloc(9))), end),
+  'part-longer-than-the-file.png': png(1, 1, chunk('tEXt', Buffer.alloc(4), 4_000_000_000), end),
+  'text-that-unpacks-to-gigabytes.png': png(1, 1, chunk('zTXt', bytes('a\0\0', bomb)), end),
+  'no-pixels.png': png(0, 0, chunk('IDAT', deflateSync(Buffer.alloc(0))), end),
+  'four-billion-pixels.jpg': bytes(
+    '\xff\xd8\xff\xc0\0\x11\x08\xfd\xe8\xfd\xe8\x03\x01\x11\0\x02\x11\x01\x03\x11\x01',
+  ),
+  'named-jpg.jpg': bytes('GIF89a\x01\0\x01\0\0\0\0;'),
+  'phone.jpg': bytes('\0\0\0\x18ftypheic\0\0\0\0'),
+  'browser.png': bytes('RIFF\x04\0\0\0WEBPVP8 '),
+}

@@ -1,0 +1,96 @@
+// First of all: whatever is loaded before it gets the real world.
+import './road/test-mocks'
+
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { MemoryDisk } from '../test-tools/memory-disk'
+import { beginDay, forgetTimers, wind } from './road/test-clock'
+import { setUpPc, startProgram } from './road/test-program'
+import { MINUTE, TestShop } from './road/test-shop'
+import { findDelays, findUnprinted, ordersBegunOn } from './road/test-trouble'
+
+/** More of them find rarer faults: `TROUBLES=5000 npx vitest run --project main trouble` */
+const TROUBLES = Number(process.env.TROUBLES ?? 40)
+const FIRST_TROUBLE = Number(process.env.FIRST_TROUBLE ?? 1)
+
+let disk: MemoryDisk
+beforeEach(() => {
+  disk = setUpPc()
+})
+afterEach(() => {
+  vi.clearAllTimers()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+async function openShop(seed: number) {
+  const shop = new TestShop(beginDay(seed), seed * 1000, disk)
+  disk.format()
+  shop.isCalm = true
+  const program = await startProgram(shop, disk)
+  await wind(MINUTE)
+  const take = async (orders: number) => {
+    for (let count = 0; count < orders; count++) shop.order()
+    shop.push()
+    await wind(5000)
+  }
+  const end = async () => {
+    for (let minute = 0; minute < 60 && program.store.queue.length; minute++) await wind(MINUTE)
+    await program.kill()
+    forgetTimers()
+  }
+  return { shop, program, take, end }
+}
+
+/** Nobody clicks. The printer is well again within the five minutes for which it is watched. */
+async function haveTrouble(seed: number) {
+  const { shop, program, take, end } = await openShop(seed)
+  const { random, printers } = shop
+  if (random() < 0.3) shop.cloudMood = random() < 0.5 ? 'refuses' : 'is silent'
+  await take(1 + Math.floor(random() * 20))
+  await wind(random() * 20_000)
+  const [printer] = printers
+  if (!printer) return []
+  printer.isReady = false
+  const begun = ordersBegunOn(printer, shop.ledger)
+  if (random() < 0.5) await take(3)
+  const length = random() ** 2 * 4 * MINUTE
+  await wind(random() * length)
+  while (random() < 0.5) shop.withdraw(program, 'cancel_print_order')
+  await wind(random() * length)
+  printer.isReady = true
+  await wind(10 * MINUTE)
+  // What the clock does every two hours.
+  void program.handler.retryAllFailedTasks()
+  await wind(5 * MINUTE)
+  shop.cloudMood = 'answers'
+  await end()
+  return [...shop.ledger.faults, ...findUnprinted(shop.ledger, begun)]
+}
+
+const AT_ONCE = 20
+const groups = Array.from({ length: Math.ceil(TROUBLES / AT_ONCE) }, (_, group) => [
+  FIRST_TROUBLE + group * AT_ONCE,
+])
+
+test.each(groups)(
+  'an order that had not begun when its printer failed prints once it is well, from %i on',
+  async (first) => {
+    for (let seed = first; seed < first + AT_ONCE; seed++) {
+      expect(await haveTrouble(seed), `trouble ${seed}`).toEqual([])
+    }
+  },
+)
+
+test.each(['refuses', 'is silent'] as const)(
+  'a cloud that %s holds up no order',
+  async (cloudMood) => {
+    for (let seed = 1; seed <= AT_ONCE / 2; seed++) {
+      const { shop, take, end } = await openShop(seed)
+      shop.cloudMood = cloudMood
+      await take(10)
+      await end()
+      expect(findDelays(shop), `trouble ${seed}`).toEqual([])
+    }
+  },
+)

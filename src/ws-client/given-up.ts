@@ -1,0 +1,32 @@
+import { getOrderAbandon } from '../modules/order/order-abandon'
+import type { OrderFrame } from '../modules/order/order-notices'
+import type { PrintTask } from '../shared/records/print-task'
+import type { TerminalSocketClient as Client } from '../terminal-socket-client'
+import { isMeantBy, partOf } from './known-order'
+import { isOrderMessage, soundMessage } from './sound-order'
+
+/** The operator has deleted an order that was waiting. */
+export const givenUp = {
+  /** What came of it until now is not to be printed either; what is pushed from now on is. */
+  noteGivenUp(this: Client, task: PrintTask): void {
+    const isMeant = (order: OrderFrame) => {
+      const message = isOrderMessage(order) && soundMessage(order)
+      return message ? isMeantBy(message, task) : false
+    }
+    getOrderAbandon().notePart(task)
+    this.queueStore.forgetTask(task)
+    this.offlineMessages.withdraw(isMeant)
+    for (const intake of this._intakes) if (isMeant({ ...intake.message })) intake.stop('withdrawn')
+  },
+
+  /** Whether an order that has just come is to be taken in. Else its receipt is all that is owed, if anything. */
+  isOrderWanted(this: Client, order: OrderFrame): boolean {
+    const message = isOrderMessage(order) && soundMessage(order)
+    if (!message) return true
+    const answer = getOrderAbandon().hear(partOf(message))
+    if (answer === 'is given up') this.confirmReceipt(order)
+    // Unconfirmed it comes again, should the cloud still count on this terminal.
+    if (answer === 'is unsure') this._failedIntakes.noteFailure(String(message.order_id))
+    return answer === 'is wanted'
+  },
+}

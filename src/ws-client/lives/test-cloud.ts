@@ -1,0 +1,106 @@
+import fs from 'node:fs'
+import { order as orderAddresses } from '../../../sim/cloud/addresses/order'
+import { linkFrames, type Received } from '../../../sim/cloud/link/link-frames'
+import { Mailbox } from '../../../sim/cloud/link/mailbox'
+import { actOnOrder, type OrderAction } from '../../../sim/cloud/link/notices'
+import { undelivered } from '../../../sim/cloud/orders/kept-orders'
+import { type Frame, freshShop } from '../../../sim/cloud/shop'
+import { isOrderNotice } from '../../modules/order/order-notices'
+import type { TestSocket } from '../../modules/print-queue/road/test-order-server'
+import type { Exchange } from '../../shared/api-exchange'
+import { delay } from '../../shared/time-limit'
+
+export const DEVICE = 'device'
+const LATENCY_MS = 20
+
+/** The simulated cloud's order server and its outbox address, reached without a network. It outlives every program. */
+export class TestCloud {
+  readonly shop = freshShop()
+  isLinkThere = true
+  isApiThere = true
+  private readonly mailbox = new Mailbox(DEVICE)
+  private link: TestSocket | undefined
+  /** when it last told a notice that it will not tell again */
+  toldLastAt = 0
+  /** hears of each order that the terminal gives up */
+  onGivenUp = (_orderId: unknown) => {}
+
+  constructor(private readonly random: () => number) {}
+
+  async answer(socket: TestSocket) {
+    await delay(100)
+    if (socket.readyState) return
+    if (!this.isLinkThere) {
+      socket.emit('error', new Error('connect ECONNREFUSED'))
+      return socket.close(1006)
+    }
+    socket.readyState = 1
+    this.link = socket
+    socket.emit('open')
+  }
+
+  async hear(socket: TestSocket, frame: Frame) {
+    await delay(LATENCY_MS)
+    if (socket !== this.link) return
+    const { shop, mailbox } = this
+    const received: Received = { frame, device: DEVICE, shop, mailbox }
+    for (const reply of linkFrames[frame.type]?.answer(received) ?? []) {
+      socket.tell(reply)
+      if (Array.isArray(reply.messages)) this.noteLast(reply.messages)
+    }
+  }
+
+  private noteLast(frames: Frame[]) {
+    if (frames.some(isOrderNotice)) this.toldLastAt = Date.now()
+  }
+
+  push(frame: Frame) {
+    const isKept = this.mailbox.keep(this.shop, frame, this.link !== undefined)
+    if (!isKept) this.noteLast([frame])
+    this.link?.tell(frame)
+  }
+
+  act(orderId: number, action: OrderAction) {
+    for (const frame of actOnOrder(this.shop, orderId, action).frames) this.push(frame)
+  }
+
+  get isLinked() {
+    return this.link !== undefined
+  }
+
+  get unconfirmed() {
+    return undelivered(this.shop, DEVICE)
+  }
+
+  repeatOrders() {
+    for (const { message } of this.unconfirmed) this.push(message)
+  }
+
+  cut() {
+    this.isLinkThere = false
+    this.endLink()
+  }
+
+  endLink() {
+    this.link?.close(1006)
+    this.link = undefined
+  }
+
+  async exchange(address: string, { body }: RequestInit): Promise<Exchange> {
+    await delay(100 + this.random() * 1000)
+    if (!this.isApiThere) return { success: false, error: 'connect ECONNREFUSED' }
+    const path = `POST ${address.slice(address.indexOf('/order/order/'))}`
+    const request = JSON.parse(String(body))
+    const answer = orderAddresses[path]?.({ shop: this.shop, body: request } as never)
+    for (const { order_id } of request.orders) this.onGivenUp(order_id)
+    const text = JSON.stringify(answer)
+    return { success: true, reply: { status: 200, statusText: 'OK', isJson: true, text } }
+  }
+
+  async fetchFile(_address: string, target: string) {
+    await delay(100 + this.random() * 3000)
+    if (!this.isApiThere) throw new Error('connect ECONNREFUSED')
+    fs.writeFileSync(target, 'a document')
+    return target
+  }
+}

@@ -1,0 +1,73 @@
+import type { PrintTask } from '../../shared/records/print-task'
+
+/** What the cloud asked for: an order, or one more print of it. */
+interface Ask {
+  pushedAt: string
+  /** also when the terminal has printed it since the last cancellation */
+  isReprint: boolean
+}
+
+/** One printer's part of an order. */
+export interface OwedPart {
+  orderId: number
+  groupId: number | null
+  asks: Ask[]
+  /** how many of them are printed, or were deleted by the operator */
+  done: number
+  /** what the cloud did last, if it has taken the order back */
+  ending?: string
+  /** the cloud was told to give the whole order to somebody else, though only another part was deleted */
+  isDoubtful?: boolean
+  /** it was printed, and not cancelled since: the same push would not print it again */
+  isRecorded: boolean
+}
+
+/** What was asked of the terminal last, compared with what it holds. */
+export class Ledger {
+  readonly parts: OwedPart[] = []
+  readonly story: string[] = []
+  readonly faults: string[] = []
+
+  tell(event: string) {
+    this.story.push(`${new Date().toISOString().slice(11, 23)} ${event}`)
+  }
+
+  ask(part: OwedPart, pushedAt: string, isReprint: boolean) {
+    part.asks.push({ pushedAt, isReprint })
+    part.ending = undefined
+    part.isDoubtful = undefined
+  }
+
+  partOf({ order_id, group_id }: PrintTask) {
+    return this.parts.find(
+      ({ orderId, groupId }) => orderId === order_id && groupId === (group_id ?? null),
+    ) as OwedPart
+  }
+
+  /** The task is printed or deleted, and with it all that it stands for. */
+  settle(task: PrintTask, isPrinted: boolean) {
+    const part = this.partOf(task)
+    const heard = part.asks.findLastIndex(({ pushedAt }) => pushedAt === task.pushed_at)
+    part.done = Math.max(part.done, heard + 1)
+    if (!isPrinted) return
+    part.isRecorded = part.ending !== 'cancel'
+    while (part.asks[part.done] && !part.asks[part.done]?.isReprint) part.done++
+  }
+
+  compare(queue: readonly PrintTask[]) {
+    for (const part of this.parts) {
+      const { orderId, groupId, asks, done, ending } = part
+      const waiting = queue.filter((task) => this.partOf(task) === part).length
+      if (part.isDoubtful && waiting < 2) {
+        if (!waiting) part.done = asks.length
+        continue
+      }
+      const owed = !ending && done < asks.length ? 1 : 0
+      if (waiting === owed) continue
+      const where = `${waiting} times in the queue instead of ${owed}`
+      this.faults.push(
+        [`order ${orderId}, part ${groupId} stands ${where}`, ...this.story].join('\n'),
+      )
+    }
+  }
+}

@@ -1,0 +1,244 @@
+import { groupsOf } from '../../../sim/cloud/orders/kept-orders'
+import { wind } from '../../modules/print-queue/road/test-clock'
+import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
+import { pick } from '../../modules/test-tools/random-numbers'
+import { TestCloud } from './test-cloud'
+import { Ledger, type OwedPart } from './test-ledger'
+import { startTerminal, type TestTerminal } from './test-terminal'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+const STEPS = 25
+
+/** Some orders, and all that can be said about them, while the link, the disk and the program fail. */
+export class Life {
+  readonly ledger = new Ledger()
+  private readonly cloud: TestCloud
+  private terminal!: TestTerminal
+
+  constructor(
+    private readonly random: () => number,
+    private readonly disk: MemoryDisk,
+    /** no two lives share an order */
+    private orders: number,
+  ) {
+    this.cloud = new TestCloud(random)
+    this.cloud.onGivenUp = (orderId) => this.noteGivenUp(orderId)
+  }
+
+  async run() {
+    const { random, ledger } = this
+    await this.start()
+    for (let step = 0; step < STEPS && !ledger.faults.length; step++) {
+      await pick(random, this.steps)()
+      // Often the next thing happens while the last one is still under way.
+      if (random() < 0.5) await wind(1 + random() ** 4 * 30 * SECOND)
+      else await this.settle()
+    }
+    await this.mend()
+    await this.settle()
+    while (this.terminal.store.queue.length && !ledger.faults.length) {
+      await this.print()
+      await this.settle()
+    }
+    return ledger.faults
+  }
+
+  private readonly steps: (() => unknown)[] = [
+    () => this.order(),
+    () => this.order(),
+    () => this.again(),
+    () => this.again(),
+    () => this.end('cancel'),
+    () => this.end('cancel'),
+    () => this.end('complete'),
+    () => this.end('withdraw-reprint'),
+    () => this.reprint(),
+    () => this.reprint(),
+    () => this.print(),
+    () => this.print(),
+    () => this.remove(),
+    () => this.remove(),
+    () => this.cloud.repeatOrders(),
+    () => this.cut(),
+    () => this.cut(),
+    () => this.mend(),
+    () => this.mend(),
+    () => this.hold(),
+    () => this.restart(),
+    () => this.restart(),
+  ]
+
+  private order() {
+    const order_id = ++this.orders
+    const timestamp = this.now()
+    const groups = pick(this.random, [[null], [1], [1, 2], [1, 2]])
+    for (const group_id of groups) {
+      const order_item_id = order_id * 10 + (group_id ?? 0)
+      const file = { order_item_id, name: `${order_item_id}.pdf`, url: 'http://files.test/1' }
+      const order = { id: order_id, order_sn: `S${order_id}`, target_printer: `P${group_id}` }
+      const part: OwedPart = {
+        orderId: order_id,
+        groupId: group_id,
+        asks: [],
+        done: 0,
+        isRecorded: false,
+      }
+      this.ledger.parts.push(part)
+      this.ledger.ask(part, timestamp, false)
+      const order_data = { ...order, files: [file], ...(group_id && { group_id }) }
+      this.cloud.push({ type: 'new_print_order', order_id, timestamp, order_data })
+    }
+    this.ledger.tell(`order ${order_id} with parts ${groups} is pushed`)
+  }
+
+  /** The server never says two things at the same time. */
+  private now() {
+    return new Date().toISOString()
+  }
+
+  private pickOrder(isMeant: (part: OwedPart) => boolean) {
+    const parts = this.ledger.parts.filter(isMeant)
+    const chosen = parts.length ? pick(this.random, parts) : undefined
+    return this.ledger.parts.filter(({ orderId }) => orderId === chosen?.orderId)
+  }
+
+  /** What the store has completed or given away needs a reprint. */
+  private async again() {
+    const parts = this.pickOrder(({ ending }) => !ending || ending === 'cancel')
+    const [first] = parts
+    if (!first) return
+    await wind(2)
+    const before = groupsOf(this.cloud.shop, first.orderId).map(({ closed }) => closed)
+    this.ledger.tell(`order ${first.orderId} is sent again`)
+    this.cloud.act(first.orderId, 'again')
+    for (const [index, { message }] of groupsOf(this.cloud.shop, first.orderId).entries()) {
+      const part = parts[index] as OwedPart
+      if (!before[index]) continue
+      const isReprint = message.type === 'reprint_order' || part.ending === 'cancel'
+      if (isReprint || !part.isRecorded) this.ledger.ask(part, String(message.timestamp), isReprint)
+    }
+  }
+
+  private async reprint() {
+    const parts = this.pickOrder(() => true)
+    const [first] = parts
+    if (!first) return
+    await wind(2)
+    this.ledger.tell(`order ${first.orderId} is reprinted`)
+    const pushedAt = this.now()
+    for (const part of parts) this.ledger.ask(part, pushedAt, true)
+    this.cloud.act(first.orderId, 'reprint')
+  }
+
+  private async end(action: 'cancel' | 'complete' | 'withdraw-reprint') {
+    const parts = this.pickOrder(({ ending }) => !ending)
+    const [first] = parts
+    if (!first) return
+    await wind(2)
+    this.ledger.tell(`${action}: order ${first.orderId}`)
+    for (const part of parts) {
+      part.ending = action
+      if (action === 'cancel') part.isRecorded = false
+      part.done = part.asks.length
+    }
+    this.cloud.act(first.orderId, action)
+  }
+
+  /** The paper comes out while nothing else happens: the printing has tests of its own. */
+  private async print() {
+    const [task] = this.terminal.store.queue
+    if (!task || !this.terminal.isIdle || this.isHeld) return
+    this.ledger.tell(`order ${task.order_id}, part ${task.group_id} is printed`)
+    this.ledger.settle(task, true)
+    await this.terminal.print(task)
+  }
+
+  private async remove() {
+    const { queue } = this.terminal.store
+    if (!queue.length || !this.terminal.isIdle || this.isHeld) return
+    const task = pick(this.random, queue)
+    this.ledger.tell(`order ${task.order_id}, part ${task.group_id} is deleted`)
+    this.ledger.settle(task, false)
+    void this.terminal.remove(task)
+    await wind(SECOND)
+  }
+
+  private noteGivenUp(orderId: unknown) {
+    this.ledger.tell(`the cloud hears that order ${orderId} is given up`)
+    for (const part of this.ledger.parts) {
+      if (part.orderId === orderId && part.done < part.asks.length) part.isDoubtful = true
+    }
+  }
+
+  private cut() {
+    this.ledger.tell('the network fails')
+    this.cloud.cut()
+    this.cloud.isApiThere = false
+  }
+
+  private async mend() {
+    this.ledger.tell('the network is there')
+    this.cloud.isLinkThere = true
+    // Often the order server is back before the rest.
+    if (this.random() < 0.5) await wind(this.random() * 2 * MINUTE)
+    this.cloud.isApiThere = true
+  }
+
+  private heldUntil = 0
+  private get isHeld() {
+    return Date.now() < this.heldUntil
+  }
+
+  private hold() {
+    const until = Date.now() + this.random() * 30 * SECOND
+    this.heldUntil = Math.max(this.heldUntil, until)
+    const files = [...this.disk.files.keys()]
+    if (!files.length) return
+    const some = this.random() < 0.5 ? files : [pick(this.random, files)]
+    this.ledger.tell(`another program holds ${some.map((file) => file.split('/').at(-1))}`)
+    this.disk.holdUntil(until, ...some)
+  }
+
+  private async restart() {
+    this.ledger.tell('the program ends')
+    await this.terminal.kill()
+    // What happens meanwhile is heard of at the next start.
+    while (this.random() < 0.5) {
+      await pick(this.random, [
+        () => this.again(),
+        () => this.end('cancel'),
+        () => this.reprint(),
+      ])()
+    }
+    await this.start()
+  }
+
+  private async start() {
+    this.ledger.tell('the program starts')
+    this.terminal = await startTerminal(this.cloud, this.disk)
+    await wind(1)
+  }
+
+  /** With everything in order the terminal soon holds what was asked of it last. */
+  private async settle() {
+    if (!this.cloud.isLinkThere || !this.cloud.isApiThere) return
+    const isSettled = () =>
+      this.cloud.isLinked &&
+      this.terminal.isLinked &&
+      this.terminal.isIdle &&
+      !this.cloud.unconfirmed.length
+    for (let wait = 0; wait < 240 && !isSettled(); wait++) await wind(wait < 60 ? SECOND : MINUTE)
+    await wind(SECOND)
+    if (isSettled()) this.ledger.compare(this.terminal.store.queue)
+    else
+      this.ledger.faults.push(
+        [
+          'the terminal does not settle',
+          JSON.stringify(this.terminal.debug),
+          JSON.stringify(this.cloud.unconfirmed.map((o) => [o.order_id, o.message.type, o.items])),
+          ...this.ledger.story,
+        ].join('\n'),
+      )
+  }
+}
