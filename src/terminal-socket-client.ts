@@ -83,8 +83,8 @@ export class TerminalSocketClient {
     isOrderNotified: (...order) => this.isOrderNotified(...order),
     ensureQueueLoaded: () => this.loadQueueFromFile(),
     getStartupState: () => this.isAppStartingUp,
-    confirmReceipt: (order) => this.confirmReceipt(order),
-    stopIntakes: (notice) => this.stopIntakes(notice),
+    confirmReceipt: (...order) => this.confirmReceipt(...order),
+    stopIntakes: (...message) => this.stopIntakes(...message),
     isWanted: (order) => this.isOrderWanted(order),
   })
 

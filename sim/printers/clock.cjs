@@ -1,5 +1,5 @@
 // All processes of a PC share one time for its printers, also when the clock of one was wound on.
-const wallClock = performance.now.bind(performance)
+const wallClock = globalThis.clock?.wallClock ?? performance.now.bind(performance)
 
 /**
  * @param {{ woundOn: number }} spooler remembers how far a test wound the PC's clock on

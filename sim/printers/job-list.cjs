@@ -22,7 +22,8 @@ async function listActiveJobs(printerName) {
 async function watchArrivals(printerName) {
   const lastJob = () => look().find(printerName)?.queue.lastJob
   const before = lastJob()
-  return { hasCome: () => lastJob() !== before, close() {} }
+  // A printer that has been deleted gets none.
+  return { hasCome: () => (lastJob() ?? before) !== before, close() {} }
 }
 
 module.exports = { listActiveJobs, watchArrivals }

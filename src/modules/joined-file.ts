@@ -1,3 +1,4 @@
+import { isRecent } from '../shared/recent'
 import { CoalescedFile } from './coalesced-file'
 import { type JsonReading, readJsonFile, setAsideDamagedFile, tryToReadJson } from './state-file'
 
@@ -34,9 +35,9 @@ export class JoinedFile extends CoalescedFile {
     } else this.accept(reading, path)
   }
 
-  /** Another program has held the file since the start. */
+  /** Another program has held the file since the start. After some minutes nobody waits for it any more. */
   get isUnread() {
-    return this.heldSince !== undefined
+    return this.heldSince !== undefined && isRecent(this.heldSince, 2 * GIVE_UP_AFTER_MS)
   }
 
   protected override async write(path: string) {

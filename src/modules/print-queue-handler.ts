@@ -102,6 +102,9 @@ export class AutoPrintQueueHandlerV2 {
 
   readonly _gateLogThrottleAt = new Map<string, number>()
 
+  /** Orders wait for them in the records, and nobody watches them: the next look is due. */
+  readonly _missedPrinters = new Set<string>()
+
   /** the watch over printers that refuse to print, from the first one on */
   _abnormalMonitor: AbnormalPrinterMonitor | null = null
   readonly ABNORMAL_MONITOR_INTERVAL_MS = 2000

@@ -127,9 +127,10 @@ function tryLater(client: Client, pause: number) {
 
 /** Who does not know what was said before takes a copy for news, and a deleted order for a new one. */
 function isMemoryMissing({ offlineMessages }: Client) {
-  const held = [offlineMessages, getOrderAbandon()].filter(({ isUnread }) => isUnread)
-  for (const memory of held) void memory.read()
-  return held.length > 0
+  const outbox = getOrderAbandon()
+  if (offlineMessages.isUnread) void offlineMessages.flush()
+  if (outbox.isUnread) void outbox.saved()
+  return offlineMessages.isUnread || outbox.isUnread
 }
 
 /** The socket's own limit ends silence only: a server that sends a byte a minute would hold it for ever. */

@@ -1,11 +1,12 @@
 import { getOrderAbandon } from '../modules/order/order-abandon'
+import { isSameGroup } from '../modules/order/order-match'
 import type { OrderFrame } from '../modules/order/order-notices'
 import type { PrintTask } from '../shared/records/print-task'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
-import { isMeantBy, partOf } from './known-order'
+import { isMeantBy, partOf, type SoundMessage } from './known-order'
 import { isOrderMessage, soundMessage } from './sound-order'
 
-/** The operator has deleted an order that was waiting. */
+/** Orders that the operator has deleted while they waited. */
 export const givenUp = {
   /** What came of it until now is not to be printed either; what is pushed from now on is. */
   noteGivenUp(this: Client, task: PrintTask): void {
@@ -23,10 +24,19 @@ export const givenUp = {
   isOrderWanted(this: Client, order: OrderFrame): boolean {
     const message = isOrderMessage(order) && soundMessage(order)
     if (!message) return true
+    dropReceipts(this, message)
     const answer = getOrderAbandon().hear(partOf(message))
-    if (answer === 'is given up') this.confirmReceipt(order)
+    if (answer === 'is given up') this.confirmReceipt(order, false)
     // Unconfirmed it comes again, should the cloud still count on this terminal.
     if (answer === 'is unsure') this._failedIntakes.noteFailure(String(message.order_id))
     return answer === 'is wanted'
   },
+}
+
+/** Each push is confirmed for itself: what is owed for an earlier one would stand for one that never arrives. */
+function dropReceipts(client: Client, { order_id, order_data }: SoundMessage) {
+  client.pendingConfirmations = client.pendingConfirmations.filter(
+    ({ orderId, orderData }) =>
+      String(orderId) !== String(order_id) || !isSameGroup(orderData.group_id, order_data.group_id),
+  )
 }

@@ -12,7 +12,11 @@ export class Intake {
   readonly stopped: Promise<undefined>
   private tell = (_: undefined) => {}
 
-  constructor(readonly message: SoundMessage) {
+  constructor(
+    readonly message: SoundMessage,
+    /** over which it came */
+    readonly link: unknown,
+  ) {
     this.stopped = new Promise((resolve) => {
       this.tell = resolve
     })

@@ -1,6 +1,7 @@
 import { isReplacedBy, isWithdrawnBy } from '../modules/order/order-notices'
 import type { CloudId } from '../shared/records/cloud'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
+import { Intake } from './intake'
 import { confirmKnown } from './known-order'
 import { identityOf, now, sendFrame } from './send-frame'
 import { isOrderMessage, soundMessage } from './sound-order'
@@ -30,16 +31,25 @@ export const offlineReplay = {
     await this.processOfflineMessages()
   },
 
-  /** All that is owed of an order that is known, or was withdrawn before it could be taken in. */
-  confirmReceipt(this: Client, message: Frame): void {
+  /** All that is owed of an order that is here, or was withdrawn before it could be taken in. */
+  confirmReceipt(this: Client, message: Frame, isHere: boolean): void {
     const order = isOrderMessage(message) && soundMessage(message)
-    // What is not on disk yet comes again.
-    if (order) confirmKnown(this, order).catch(() => {})
+    if (!order) return
+    if (!isHere) {
+      this.sendOrderReceivedConfirmation(order.order_id, order.order_data)
+      return
+    }
+    const intake = new Intake(order, this.ws)
+    this._intakes.add(intake)
+    // Fails only when this client ends, and its successor is sent the order again.
+    const isOver = confirmKnown(this, intake).catch(() => {})
+    void isOver.then(() => this._intakes.delete(intake))
   },
 
   /** What is on its way into the queue must not get there after what has come now. */
-  stopIntakes(this: Client, message: Frame): void {
+  stopIntakes(this: Client, message: Frame, wasMissed: boolean): void {
     for (const intake of this._intakes) {
+      if (wasMissed && intake.link === this.ws) continue
       const order = { ...intake.message }
       if (isWithdrawnBy(order, message)) intake.stop('withdrawn')
       else if (isReplacedBy(order, message)) intake.stop('replaced')

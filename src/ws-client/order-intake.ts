@@ -35,7 +35,7 @@ export const orderIntake = {
     // One that is handed over from the missed messages was asked about when it came.
     if (!this.offlineMessages.isInHand(frame) && !this.isOrderWanted(frame)) return
     const name = [message.type, message.order_id, message.order_data.group_id].join()
-    const intake = new Intake(message)
+    const intake = new Intake(message, this.ws)
     this._intakes.add(intake)
     try {
       await takeIn(this, intake, frame)
@@ -64,7 +64,7 @@ async function takeIn(client: Client, intake: Intake, frame: OrderFrame) {
   }
 
   // Nothing waits between this look and the entry in the queue: of two pushes one task comes out.
-  if (isKnown(client, message)) return confirmKnown(client, message)
+  if (isKnown(client, message)) return confirmKnown(client, intake)
   const { addedCount } = await client.addToPrintQueue(order_id, order, pushTimeOf(message))
   // The task may have been taken out again while it was written.
   if (intake.is('dropped') || intake.is('replaced')) return
@@ -78,9 +78,13 @@ async function takeIn(client: Client, intake: Intake, frame: OrderFrame) {
 
 /** Completes when nothing that was said before can touch the order any more. */
 async function prepare(client: Client, message: SoundMessage, frame: OrderFrame) {
+  const isUnanswered = !client.offlineMessages.isAnswered
+  // What was missed before this push may be about something that is here of its order.
+  const isUnclear = isUnanswered && client.queueStore.isHere(message.order_id, numberOf(message))
+  if (isUnclear) client.requestOfflineMessages()
   const [order] = await Promise.all([
     fetchOrder(client, message),
-    client.offlineMessages.hearOrder(frame),
+    client.offlineMessages.hearOrder(frame, isUnclear),
     getOrderAbandon().written(),
   ])
   return order

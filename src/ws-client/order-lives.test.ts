@@ -36,6 +36,22 @@ async function live(seed: number) {
   return faults
 }
 
+/** Lives that have found a fault, and what it was. */
+const FOUND = {
+  'a cancellation that is told once more after the order has come back': 136,
+  'an order that has gone to another terminal': 161,
+  'an old reprint whose files come later than those of the new one': 199,
+  'a deleted order whose receipt was lost': 662,
+  'a start while another program holds what was heard before': 759,
+  'an order that comes before the server has told of its cancellation': 872,
+  'a receipt that waited for the link while the order was pushed anew': 6922,
+  'a receipt that is due while another program holds the queue': 24175,
+}
+
+test.each(Object.entries(FOUND))('%s does no harm', async (_fault, life) => {
+  expect(await live(life)).toEqual([])
+})
+
 const LIVES_A_TEST = 25
 
 test.each(

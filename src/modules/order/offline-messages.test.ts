@@ -53,7 +53,7 @@ beforeEach(() => {
   messages = open()
 })
 afterEach(async () => {
-  await messages.read()
+  await messages.flush()
   messages.flushSave()
   vi.useRealTimers()
   vi.restoreAllMocks()
@@ -195,4 +195,13 @@ test('handled notices are remembered across starts until they are rolled back', 
   expect(later.isProcessed('12', 'P12')).toBe(false)
   later.flushSave()
   expect(fs.readFileSync(file, 'utf8')).toBe('["old"]')
+})
+
+test('a server that never tells what was missed holds up an order once, not for ever', async () => {
+  const order = { type: 'reprint_order', order_id: 7, timestamp: 'noon' }
+  messages.beginLink(false)
+  const refused = expect(messages.hearOrder(order, true)).rejects.toThrow()
+  await vi.advanceTimersByTimeAsync(15_000)
+  await refused
+  await expect(messages.hearOrder({ ...order, timestamp: 'one' }, true)).resolves.toBeUndefined()
 })

@@ -117,10 +117,6 @@ export class OrderAbandon {
     return this.file?.isUnread ?? false
   }
 
-  async read(): Promise<void> {
-    await this.file?.flush()
-  }
-
   /** Completes when the disk has what memory has, however many writes it takes. */
   async written(): Promise<void> {
     if (this.file?.isUnsaved) await this.file.written()

@@ -9,6 +9,7 @@ export function placeOf(orderId: CloudId, order: OrderData) {
   return {
     orderId,
     orderSn: order.order_no || order.order_sn || order.id || orderId,
-    targetPrinter: order.target_printer || null,
+    // Windows opens no printer by a name with blanks around it.
+    targetPrinter: order.target_printer?.trim() || null,
   }
 }

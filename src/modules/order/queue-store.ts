@@ -109,6 +109,14 @@ export class QueueStore {
     return { notified: true, inQueue: false, inRecords: true, recordType }
   }
 
+  /** Whether anything of the order is known, whichever group it is. */
+  isHere(orderId: CloudId, orderSn: CloudId | undefined): boolean {
+    const names = [textOf(orderId), textOf(orderSn)]
+    return (
+      this.entriesOf(names[0] ?? '', names[1] ?? '').length > 0 || this.keysOf(names).length > 0
+    )
+  }
+
   /** Whether this very push, told by its time, was taken in before: a reprint may come twice. */
   wasPushed(
     orderId: CloudId,
@@ -155,12 +163,14 @@ export class QueueStore {
     for (const { order_id, order_sn } of this.entriesOf(orderId, orderSn)) {
       names.add(textOf(order_id)).add(textOf(order_sn))
     }
-    names.delete('')
-    for (const key of this.notifiedCache) {
-      if ([...names].some((name) => key === name || key.startsWith(`g:${name}#`))) {
-        this.notifiedCache.delete(key)
-      }
-    }
+    for (const key of this.keysOf([...names])) this.notifiedCache.delete(key)
+  }
+
+  private keysOf(names: string[]) {
+    const given = names.filter(Boolean)
+    return [...this.notifiedCache].filter((key) =>
+      given.some((name) => key === name || key.startsWith(`g:${name}#`)),
+    )
   }
 
   /**

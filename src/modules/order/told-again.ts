@@ -20,7 +20,7 @@ const ALWAYS_TOLD_AGAIN = ['cancel_print_order', 'complete_print_order']
 export class ToldAgain {
   /** how often this link has said each thing, as long as copies may come */
   private repeated: Map<string, number> | undefined
-  /** what this link has pushed before its answer */
+  /** new orders that this link has brought before its answer */
   private pushed: OrderFrame[] = []
   isAnswered = false
 
@@ -31,7 +31,7 @@ export class ToldAgain {
   }
 
   noteOrder({ type, order_id, order_data }: OrderFrame) {
-    if (!this.isAnswered) this.pushed.push({ type, order_id, order_data })
+    this.pushed.push({ type, order_id, order_data })
   }
 
   /** Whether a notice that comes over the link says something new. */

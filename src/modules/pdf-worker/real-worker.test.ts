@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -30,6 +31,14 @@ test('a worker killed from outside is replaced for the next request', async () =
   // Nobody has heard of its end yet.
   await expect(host.validatePdf(file)).rejects.toThrow('pdf worker 退出（code=null）')
   expect(await host.validatePdf(file)).toEqual(whole)
+})
+
+test('a worker that has nothing to do holds little memory, however large the last files were', async () => {
+  const huge = path.join(os.tmpdir(), 'huge.pdf')
+  fs.writeFileSync(huge, await makeFile('huge'))
+  await Promise.all([1, 2, 3].map(() => host.validatePdf(huge)))
+  const megabytes = () => Number(execFileSync('ps', ['-o', 'rss=', `${host._child?.pid}`])) / 1024
+  await vi.waitFor(() => expect(megabytes()).toBeLessThan(250), 3000)
 })
 
 test('without any worker a thread of this process looks into the file', async () => {

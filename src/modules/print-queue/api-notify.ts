@@ -59,21 +59,18 @@ export const apiNotify = {
     const latest = this._latestReports
     const earlier = latest.get(key)
     if (earlier) earlier.isNews = false
-    const isOutdated = () =>
-      !telling.isNews ||
-      (status === 'processing' && isFinal(item)) ||
-      (status === 'failed' && waitsAgain(this, item, task))
+    const isOver = () => !telling.isNews || isOutdated(this, item, task, status)
     const relevance: Relevance = {
       isKnownAway: this._reportCourier.isAway,
       get signal() {
-        return isOutdated() ? AbortSignal.abort() : undefined
+        return isOver() ? AbortSignal.abort() : undefined
       },
     }
     const update = () =>
       this._doUpdateOrderItemStatusViaApi(item, task, status, errorMessage, relevance)
     const tellInTurn = async () => {
       await earlier?.end
-      return isOutdated() ? null : tryThreeTimes(update, relevance, item)
+      return isOver() ? null : tryThreeTimes(update, relevance, item)
     }
     const telling: Telling = { isNews: true, end: Promise.resolve() }
     latest.set(key, telling)
@@ -175,6 +172,16 @@ async function tryThreeTimes(
   complain(relevance, `${name} 状态更新最终失败，本地状态保持不变:`, failure || '未知错误')
   return null
 }
+
+/** The print whose start is reported has ended, or what has failed prints anew. */
+export const isOutdated = (
+  handler: Handler,
+  item: OrderItem,
+  task: PrintTask,
+  status: ReportedStatus,
+) =>
+  (status === 'processing' && isFinal(item)) ||
+  (status === 'failed' && waitsAgain(handler, item, task))
 
 /** Its order is queued again, and nobody has begun with it. */
 function waitsAgain({ queueManager, _heldTasks }: Handler, item: OrderItem, task: PrintTask) {

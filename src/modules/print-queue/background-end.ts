@@ -31,7 +31,7 @@ export async function endInBackground(
     result ??= await releaseToQueue(handler, run, error)
   }
   run.deleteFiles()
-  await handler._finalizeBackgroundTask(run.task, result)
+  await handler._finalizeBackgroundTask(run.task)
   return result
 }
 

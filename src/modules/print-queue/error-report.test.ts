@@ -28,9 +28,9 @@ const items = (): OrderItem[] => [
   { order_item_id: 3 },
 ]
 const events = () =>
-  desk.told.map(([, event]) => {
+  desk.told.flatMap(([channel, event]) => {
     const { order_item_id, event_type } = event as Record<string, unknown>
-    return [order_item_id, event_type]
+    return channel === 'print-order-item-status-changed' ? [[order_item_id, event_type]] : []
   })
 const complaints = () => vi.mocked(desk.logger.error).mock.calls.map(([, entry]) => entry?.message)
 

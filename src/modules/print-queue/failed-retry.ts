@@ -89,13 +89,8 @@ export const failedRetry = {
     try {
       await agreeWithFiles(store)
       const { failed } = store.getRecords()
-      const queued = store.queue
-      keepCounts(this, new Set([...failed, ...queued].map(({ id }) => id)))
-      const own = failed.filter(
-        (record) =>
-          (record.targetPrinter || record.target_printer) === printerName &&
-          this._isRevivablePrinterFailure(record),
-      )
+      keepCounts(this, new Set([...failed, ...store.queue].map(({ id }) => id)))
+      const own = this._findRevivable(printerName)
       const revived_at = new Date().toISOString()
       const count = await requeue(this, store, own, { revived_by: reason, revived_at })
       if (count) console.log('[AutoPrintQueueHandlerV2]', printerName, reason, count, 'revived')
@@ -105,6 +100,17 @@ export const failedRetry = {
       logError(LOG_ACTIONS.RETRY_ERROR, text, error)
       return 0
     }
+  },
+
+  /** The records that the recovery of a printer brings back. */
+  _findRevivable(this: Handler, printerName: string): ArchiveEntry[] {
+    const failed = this.queueManager?.getRecords().failed ?? []
+    return failed.filter(
+      (record) =>
+        (record.targetPrinter || record.target_printer) === printerName &&
+        this._isRevivablePrinterFailure(record) &&
+        mayReturn(this, record),
+    )
   },
 
   _shouldSkipRetry(this: Handler, taskId: string): boolean {
@@ -133,6 +139,11 @@ function keepCounts({ _autoRetryCounts: counts }: Handler, ids: Set<string>) {
   for (const id of counts.keys()) if (!ids.has(id)) counts.delete(id)
 }
 
+const mayReturn = (handler: Handler, { id, isReplaced }: ArchiveEntry) =>
+  !isReplaced &&
+  (handler._autoRetryCounts.get(id) ?? 0) < MAX_AUTO_RETRIES &&
+  !handler._shouldSkipRetry(id)
+
 /** They wait behind the tasks that are queued already. */
 async function requeue(
   handler: Handler,
@@ -142,9 +153,10 @@ async function requeue(
 ): Promise<number> {
   const counts = handler._autoRetryCounts
   const createdAt = new Date().toISOString()
-  const returning = records.flatMap(({ id, isReplaced }) => {
+  const returning = records.flatMap((record) => {
+    if (!mayReturn(handler, record)) return []
+    const { id } = record
     const retryCount = (counts.get(id) ?? 0) + 1
-    if (isReplaced || retryCount > MAX_AUTO_RETRIES || handler._shouldSkipRetry(id)) return []
     counts.set(id, retryCount)
     const marks = { ...changes, retryCount, isAutoRetry: true, createdAt }
     return [returnToQueue(store, id, 'failed', marks)]

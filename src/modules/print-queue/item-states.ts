@@ -9,25 +9,25 @@ const now = () => new Date().toISOString()
 export const itemsOf = (jobs: TaskPrintJob[]) => jobs.flatMap(({ orderItem }) => orderItem ?? [])
 
 /**
- * The document goes to the printer now. Nobody waits for the cloud to hear of it. Gives what takes the start
+ * The documents go to the printer now. Nobody waits for the cloud to hear of it. Gives what takes the start
  * back when the printer was given nothing: such an order may print by itself once the printer is well.
  */
-export function announceStart(handler: Handler, task: PrintTask, { orderItem }: TaskPrintJob) {
-  if (!orderItem) {
-    handler.notifyPickupCodeStatusChanged(task, 'printing')
-    return () => {}
+export function announceStart(handler: Handler, task: PrintTask, jobs: TaskPrintJob[]) {
+  const items = itemsOf(jobs)
+  const before = items.map(({ print_started_time }) => print_started_time)
+  if (items.length < jobs.length) handler.notifyPickupCodeStatusChanged(task, 'printing')
+  for (const item of items) {
+    item.status = 'processing'
+    item.print_started_time = now()
+    // What went wrong the last time is over.
+    item.error_message = null
+    item.error_type = null
+    delete item.reportDue
+    handler.notifyOrderItemStatusChanged(task, item, 'item_printing')
   }
-  const { print_started_time } = orderItem
-  orderItem.status = 'processing'
-  orderItem.print_started_time = now()
-  // What went wrong the last time is over.
-  orderItem.error_message = null
-  orderItem.error_type = null
-  delete orderItem.reportDue
-  handler.notifyOrderItemStatusChanged(task, orderItem, 'item_printing')
-  handler._reportCourier.announce(task, [orderItem])
+  handler._reportCourier.announce(task, items)
   return () => {
-    orderItem.print_started_time = print_started_time
+    for (const [index, item] of items.entries()) item.print_started_time = before[index]
   }
 }
 

@@ -127,8 +127,10 @@ async function follow(
   let goneSince: number | undefined
   for (let look = 1; performance.now() <= until; look++) {
     const isCheckDue = look % LOOKS_PER_PRINTER_CHECK === 0
-    const fault = isCheckDue ? await findFault(printerName) : undefined
+    const told = isCheckDue ? await findFault(printerName) : undefined
     const jobs = await jobList.listActiveJobs(printerName)
+    // Windows may tell of a fault for some seconds after somebody has cleared it.
+    const fault = isCheckDue && job?.hasMovedOn(jobs) ? undefined : told
     if (job ? job.find(jobs).some(isPending) || !job.hasEntered : jobs.length) {
       goneSince = undefined
       if (fault !== undefined) noteFault(handler, printerName)

@@ -57,10 +57,9 @@ test.each([
       previousStatus: list === 'failed' ? 'failed' : 'partial_completed',
     })
     expect(store.getRecords()[list]).toEqual([])
-    expect(told).toEqual([
-      ['auto-print-queue-updated', expect.objectContaining({ queue: [task, other] })],
-      ['manual-retry-success', { taskId: 'a', message: notice }],
-    ])
+    const last = Object.fromEntries(told)
+    expect(last['auto-print-queue-updated']).toMatchObject({ queue: [task, other] })
+    expect(last['manual-retry-success']).toEqual({ taskId: 'a', message: notice })
   },
 )
 

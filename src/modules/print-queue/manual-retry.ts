@@ -10,7 +10,7 @@ const MAX_MANUAL_RETRIES = 3
 
 /** The operator sends an order from the records back to its printer, ahead of the others. */
 export const manualRetry = {
-  /** Prints everything, also what had come out. */
+  /** Prints every file, also what had come out; a pickup-code page that came out is not printed again. */
   retryAllFailedItems(this: Handler, taskId: string): Promise<QueueReply> {
     return answerOperator('全部重试失败:', () =>
       retry(this, taskId, {
@@ -67,7 +67,6 @@ async function retry(handler: Handler, taskId: string, kind: RetryKind): Promise
   store.changeQueue((queue) => queue.sort((a, b) => compareQueueTasks(a, b, order))).catch(() => {})
   await returned
 
-  handler._safeSend('auto-print-queue-updated', handler.readQueueFile())
   handler._safeSend('manual-retry-success', { taskId, message: kind.notice(count) })
   if (!handler.isPaused) void handler.startAllPrinterQueues()
   return { success: true, message: kind.done(count) }

@@ -38,20 +38,18 @@ export const mergedPrinting = {
     mergedFile: string,
     printJobs: TaskPrintJob[],
   ): Promise<TaskExecutionResult> {
-    const takeBacks = printJobs.map((job) => announceStart(this, run.task, job))
-    const takeBack = () => {
-      for (const each of takeBacks) each()
-    }
+    const takeBack = announceStart(this, run.task, printJobs)
     const startedAt = performance.now()
     const submission = await this._submitMergedPdfWithRetry(run, mergedFile, printJobs)
     if (!submission.success) {
-      const { error, isPrinterError, isUnsent, isLikelyPrinted } = submission
+      const { error, isPrinterError, isUnsent, isLikelyPrinted, isFilesFault } = submission
       const text = `[AutoPrintQueueHandlerV2] 任务 ${run.task.id} 合并文件提交失败:`
       logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, error)
       if (isUnsent) takeBack()
       if (isLikelyPrinted) for (const item of itemsOf(printJobs)) spendItem(item)
       const errorType = isPrinterError || isUnsent ? 'printer_related' : 'print_error'
-      return this._failMergedTaskAndArchive(run, printJobs, error, errorType)
+      const result = await this._failMergedTaskAndArchive(run, printJobs, error, errorType)
+      return isFilesFault ? { ...result, errorType: 'order_related' } : result
     }
     const { submitSnapshotIds: job, jobEntered } = submission
     return run.goesOnInBackground(

@@ -42,7 +42,7 @@ export const oneByOnePrinting = {
     const submissions: Submission[] = []
     for (const job of printJobs) {
       if (!isStillWanted(this, task)) break
-      const takeBack = announceStart(this, task, job)
+      const takeBack = announceStart(this, task, [job])
       const name = job.orderItem ? `订单项 ${job.orderItem.order_item_id}` : '取件码页'
       const document = `任务 ${task.id} ${name}`
       const isWanted = () => isStillWanted(this, task)

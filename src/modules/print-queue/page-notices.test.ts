@@ -17,12 +17,15 @@ test('a starting task and its first waiting item are marked as printing, then no
   expect([first?.status, second?.status]).toEqual(['processing', 'received'])
   expect(first?.items?.map(({ status }) => status)).toEqual(['completed', 'processing', 'received'])
   expect(told).toMatchObject([
-    ['current-processing-task-updated', { taskId: 'a' }],
     ['auto-print-queue-updated', { queue: store.queue }],
+    ['current-processing-task-updated', { taskId: 'a' }],
   ])
   const { steps } = disk
   await answerOf(handler.notifyCurrentProcessingTask(null))
-  expect(told.at(-2)).toMatchObject(['current-processing-task-updated', { taskId: null }])
+  expect(told.slice(2)).toMatchObject([
+    ['current-processing-task-updated', { taskId: null }],
+    ['auto-print-queue-updated', { queue: store.queue }],
+  ])
   handler.mainWindow = null
   await answerOf(handler.notifyCurrentProcessingTask('b'))
   expect([second?.status, told.length, disk.steps]).toEqual(['received', 4, steps])

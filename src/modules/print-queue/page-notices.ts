@@ -56,12 +56,13 @@ export const pageNotices = {
   async notifyCurrentProcessingTask(this: Handler, taskId: string | null): Promise<void> {
     if (this.mainWindow?.isDestroyed() !== false) return
     try {
-      if (taskId && this.queueManager?.getTask(taskId)) {
-        await this.queueManager.changeQueue((queue) => markAsPrinting(queue, taskId))
-      }
+      const store = this.queueManager
+      const isQueued = taskId !== null && store?.getTask(taskId) !== undefined
+      if (isQueued) await store?.changeQueue((queue) => markAsPrinting(queue, taskId))
       const timestamp = new Date().toISOString()
       this._safeSend('current-processing-task-updated', { taskId, timestamp })
-      this._safeSend('auto-print-queue-updated', this.readQueueFile(false))
+      // A change of the queue has told of itself.
+      if (!isQueued) store?.notifyQueueUpdate()
     } catch (error) {
       const text = '[AutoPrintQueueHandlerV2] 通知前端当前处理任务失败:'
       logError(LOG_ACTIONS.NOTIFY_ERROR, text, error)

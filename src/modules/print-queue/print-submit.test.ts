@@ -8,11 +8,17 @@ import { printFile, takeOut } from '../../../sim/printers/print-system.cjs'
 import { testPages } from '../../../sim/printers/test-page'
 import { removePrintJob } from '../../../sim/printers/windows-view.cjs'
 import { answerInProcess } from '../../../sim/windows/child-processes.cjs'
-import { addCommandFault, type CommandFault, changeWindowsState } from '../../../sim/windows/state'
+import {
+  addCommandFault,
+  type CommandFault,
+  changeWindowsState,
+  readWindowsState,
+} from '../../../sim/windows/state'
 import { delay } from '../../shared/time-limit'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import { silence } from '../test-tools/silence'
 import { windUntilDone } from '../test-tools/wind-on'
+import { WindowsCommonUtils } from '../windows-common-utils'
 import type { PrinterJobList } from './types'
 
 vi.mock('../../shared/packaged-files', async (load) => ({
@@ -294,6 +300,43 @@ test('a job that comes out while it is being deleted is printed', async () => {
   expect(await pagesInTheEnd(name)).toEqual([6])
 })
 
+// The spooler waits for a PC that shares a printer, and is off.
+test.each([
+  ['a long document', { spoolMs: 7000 }, {}],
+  ['one of which the driver counts no pages', { spoolMs: 7000 }, { TotalPages: 0 }],
+  ['a slow printer', { pageMs: 20_000 }, {}],
+])(
+  'a print service that takes half a minute to answer fails no print: %s',
+  async (_, printer, listed) => {
+    const name = install(printer)
+    const jobList = handler._printersNativeModule as PrinterJobList
+    handler._printersNativeModule = {
+      ...jobList,
+      async listActiveJobs(of) {
+        const jobs = await jobList.listActiveJobs(of)
+        await delay(30_000)
+        return jobs.map((job) => ({ ...job, ...listed }))
+      },
+    }
+    expect(await windUntilDone(print(name))).toMatch(/^printed/)
+    expect(await pagesInTheEnd(name)).toEqual([6])
+  },
+)
+
+// Its next job comes out meanwhile: deleted now, it would lie in the tray by half.
+test('a jam that Windows still tells of once it is cleared breaks off no print', async () => {
+  const name = install()
+  const submission = await windUntilDone(submit(name))
+  vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors').mockResolvedValue({
+    ...{ success: true, hasError: true, canContinue: false, errorMessage: '卡纸了' },
+  })
+  const ids = submission.success ? submission.submitSnapshotIds : null
+  const answer = await windUntilDone(handler._confirmPrintJobAfterSubmit(name, ids))
+  vi.mocked(WindowsCommonUtils.checkPrinterErrors).mockRestore()
+  expect(answer).toEqual({ confirmed: true })
+  expect(await pagesInTheEnd(name)).toEqual([6])
+})
+
 test('a viewer that hangs is ended alone', async () => {
   const [broken, slow] = [install(), install({ spoolMs: 50_000 })]
   addCommandFault(pc.windows, { command: 'pdf-viewer', args: broken, hang: true })
@@ -353,6 +396,41 @@ test('a printer that broke since the gate let its task in gets nothing', async (
   })
   expect(await windUntilDone(print(name))).toBe('to be tried again: busy')
   expect(printerNow(pc, name).jobs).toEqual([])
+})
+
+test.each([
+  ['deleted', true],
+  ['without its print service', true],
+  ['without its print service', false],
+])(
+  'a printer that is %s when the viewer gets there has got nothing, its jobs having been listed: %s',
+  async (trouble, isListed) => {
+    const name = install()
+    const { service } = readWindowsState(pc.windows, 'spooler')
+    const setService = (wanted: string) =>
+      changeWindowsState(pc.windows, 'spooler', (spooler) => {
+        spooler.service = { ...service, wanted }
+      })
+    addCommandFault(pc.windows, { command: 'pdf-viewer', after: 500, exitCode: 1 })
+    vi.spyOn(handler, '_captureJobIdsNative').mockImplementationOnce(async () => {
+      if (trouble === 'deleted') changePrinter(pc, name, { state: 'uninstalled' })
+      else setService('stopped')
+      return isListed ? new Set() : null
+    })
+    const failure = { isPrinterError: true, isUnsent: true }
+    expect(await windUntilDone(submit(name))).toMatchObject(failure)
+    expect(handler._isAbnormalMonitorActive(name)).toBe(true)
+    setService('running')
+    expect(await pagesInTheEnd(name)).toEqual([])
+  },
+)
+
+test('a fault of this program is not one of the printer', async () => {
+  vi.spyOn(handler, '_captureJobIdsNative').mockRejectedValue(new TypeError('x is undefined'))
+  expect(await windUntilDone(submit(install()))).toMatchObject({
+    isPrinterError: false,
+    isFilesFault: true,
+  })
 })
 
 test('the settings reach the printer, whichever copy of the viewer there is', async () => {

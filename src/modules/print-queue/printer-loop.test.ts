@@ -73,27 +73,28 @@ test.each<{
   outcome: string
   ends: Partial<TaskExecutionResult> | Error
   counts: string[]
+  /** when it comes again */
   next: number
 }>([
-  { outcome: 'a success', ends: { success: true }, counts: ['success'], next: 0.5 },
+  { outcome: 'a success', ends: { success: true }, counts: ['success'], next: 0.6 },
   {
     outcome: "the printer's fault",
     ends: { errorType: 'printer_related' },
     counts: ['printer_related', 'printer_related alert'],
-    next: 0.5,
+    next: 0.6,
   },
-  { outcome: 'no reason', ends: {}, counts: ['unknown', 'unknown alert'], next: 0.5 },
+  { outcome: 'no reason', ends: {}, counts: ['unknown', 'unknown alert'], next: 0.6 },
   {
     outcome: 'a question without an answer',
     ends: { needsRetry: true, errorType: 'probe_failed' },
     counts: [],
-    next: 0.5,
+    next: 5.1,
   },
   {
     outcome: 'an exception',
     ends: new Error('no lock'),
     counts: ['exception', 'exception alert'],
-    next: 0.5,
+    next: 0.6,
   },
 ])('a run that ends with $outcome is counted, kept and left behind', async (row) => {
   run = async (task) => {
@@ -109,8 +110,9 @@ test.each<{
   await wind(400)
   expect(counted).toEqual([...row.counts, 'nothing prints'])
   expect(store.queue).toMatchObject([{ status: 'received', items: [{ status: 'failed' }] }])
-  await wind(1000)
-  expect(printed.map((entry) => entry.split(' ')[0])).toEqual(['a', 'a'])
+  expect(handler._isTaskBeingExecuted('a')).toBe(false)
+  await wind(6000)
+  expect(printed).toEqual(['a 0', `a ${row.next}`])
 })
 
 test('an order that waits for its printer stops counting as being printed, until the printer gets it', async () => {

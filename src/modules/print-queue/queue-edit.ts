@@ -44,7 +44,6 @@ export const queueEdit = {
         })
       })
       const message = t('main.queue.topped')
-      this._safeSend('auto-print-queue-updated', this.readQueueFile())
       this._safeSend('task-moved-to-top', { taskId, message })
       return { success: true, message }
     })

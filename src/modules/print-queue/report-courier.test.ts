@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { OrderItem } from '../../shared/records/print-task'
-import { announceStart, completeItem, reportEnds } from './item-states'
+import { announceStart, completeItem, failItem, reportEnds } from './item-states'
 import { closeQueue, LASER, openQueue, order, record } from './test-queue'
 
 const MINUTE = 60_000
@@ -50,13 +50,52 @@ test("a slow start does not take effect after the print's end", async () => {
   store.syncQueueData([structuredClone(task)])
   handler._heldTasks.hold(LASER, task)
   answer = () => ({ after: heard.length ? 100 : 20_000, status: 200 })
-  announceStart(handler, task, { orderItem: item } as Parameters<typeof announceStart>[2])
+  announceStart(handler, task, [{ orderItem: item }] as Parameters<typeof announceStart>[2])
   await vi.advanceTimersByTimeAsync(5000)
   completeItem(item)
   reportEnds(handler, task, [item])
   await vi.advanceTimersByTimeAsync(MINUTE)
   expect(heard).toEqual(['a processing', 'a completed'])
   expect(item.reportDue).toBe(false)
+})
+
+test('an order item of several files is printed when all of them are', async () => {
+  const { handler, store } = desk
+  const failed = { status: 'failed', error_message: 'gone' } as const
+  store.syncRecordsData({
+    success: [record('both', { order_id: 1, items: [ended('a'), ended('a')] })],
+    partial: [record('one', { order_id: 2, items: [ended('b'), ended('b', failed)] })],
+  })
+  const files: OrderItem[] = [{ order_item_id: 'c' }, { order_item_id: 'c' }]
+  const task = order('t', { order_id: 3, items: files })
+  store.syncQueueData([structuredClone(task)])
+  handler._heldTasks.hold(LASER, task)
+  const [first, second] = files as [OrderItem, OrderItem]
+  failItem(first, 'gone', 'order_related')
+  reportEnds(handler, task, [first])
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(heard.sort()).toEqual(['a completed', 'b failed'])
+  heard = []
+  announceStart(handler, task, [{ orderItem: second }] as Parameters<typeof announceStart>[2])
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  completeItem(second)
+  reportEnds(handler, task, [second])
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(heard).toEqual(['c processing', 'c failed'])
+  expect(files.map(({ reportDue }) => reportDue)).toEqual([false, false])
+})
+
+test('a cloud that is back hears of everything within half a minute, whatever was under way', async () => {
+  const { handler, store } = desk
+  const ids = ['a', 'b', 'c', 'd', 'e']
+  store.syncRecordsData({ success: ids.map((id) => record(id, { items: [ended(id)] })) })
+  answer = () => ({ after: 100, status: 502 })
+  handler._tellDueReports()
+  // Each has been tried in vain for so long.
+  await vi.advanceTimersByTimeAsync(26_000)
+  answer = () => ({ after: 100, status: 200 })
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(heard.sort()).toEqual(ids.map((id) => `${id} completed`))
 })
 
 test('the report of a failure ends when its order waits again', async () => {

@@ -1,11 +1,11 @@
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import { RECORD_TYPES, type RecordsData } from '../../shared/records/queue-data'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
-import { isShown, isUntold } from '../task-store/untold'
-import { allEntries, findDueReports, type Report } from './due-reports'
-import { isFinal } from './item-states'
+import { isReportDue, isShown, isUntold } from '../task-store/untold'
+import { isOutdated } from './api-notify'
+import { allEntries, filesByKey, findDueReports, type Report, toReport } from './due-reports'
 import { logQueueFault } from './queue-fault'
-import { itemKey, type ReportedStatus } from './status-report'
+import { itemKey } from './status-report'
 
 /** A cloud that is back after a day must not get hundreds of reports at once. */
 const MOST_AT_ONCE = 4
@@ -28,9 +28,12 @@ interface Refusal {
  * end is noted in the task store with the item itself, and told until it has arrived, also after a restart.
  */
 export class ReportCourier {
-  /** by item: what its run has said last, until it is on its way */
+  /** by order item: what its run has said last, until it is on its way */
   private readonly news = new Map<string, Report>()
   private readonly underway = new Map<string, Report>()
+  /** by order item: what the task store has, and the entries from which that was found out */
+  private due = new Map<string, Report>()
+  private dueIn: PrintTask[] = []
   /** by item, the latest last */
   private readonly refusals = new Map<string, Refusal>()
   /** by task: the archiving that is not on disk yet */
@@ -45,15 +48,23 @@ export class ReportCourier {
 
   constructor(private readonly handler: Handler) {
     // Whatever would have to call it may have been missed.
-    setInterval(() => this.look(), LOOK_INTERVAL_MS).unref()
+    const look = () => {
+      this.save()
+      this.lookAnew()
+    }
+    setInterval(look, LOOK_INTERVAL_MS).unref()
   }
 
-  /** A run says what has just become of its task's items. */
+  /** A run says what has just become of some items of its task. */
   announce(task: PrintTask, items: OrderItem[]) {
+    const files = filesByKey(task)
     for (const item of items) {
       const key = itemKey(task, item)
+      const own = files.get(key)
+      const report = toReport(key, task, own?.includes(item) ? own : [item])
+      if (!report) continue
       this.news.delete(key)
-      this.news.set(key, { key, item, task, status: item.status as ReportedStatus })
+      this.news.set(key, report)
     }
     this.go()
   }
@@ -63,18 +74,18 @@ export class ReportCourier {
     this.archivings.set(taskId, archiving)
     await archiving.catch(() => {})
     if (this.archivings.get(taskId) === archiving) this.archivings.delete(taskId)
-    this.go()
+    this.lookAnew()
   }
 
   /** The cloud may be back. */
   hurry() {
     this.refusals.clear()
     this.expectCloud()
-    this.go()
+    this.lookAnew()
   }
 
-  private look() {
-    this.save()
+  private lookAnew() {
+    this.dueIn = []
     this.go()
   }
 
@@ -88,46 +99,57 @@ export class ReportCourier {
 
   private next(): Report | undefined {
     const hasRoom = this.underway.size < (this.isAway ? 1 : MOST_AT_ONCE)
-    for (const report of this.news.values()) {
-      const isNews = this.isNews(report)
-      // It takes the place of what was to be told of the item before.
-      if (isNews && !hasRoom && !this.underway.has(report.key)) continue
-      this.news.delete(report.key)
-      if (isNews) return report
+    // What is news of an order item takes the place of what was to be told of it before.
+    for (const key of hasRoom ? this.news.keys() : this.underway.keys()) {
+      const report = this.news.get(key)
+      this.news.delete(key)
+      if (report && this.isNews(report)) return report
     }
     return hasRoom && performance.now() >= this.quietUntil ? this.nextDue() : undefined
   }
 
   /** Once its run is over, the task store tells how an item has ended. */
-  private isNews({ item, task, status }: Report) {
+  private isNews({ key, task, files, status }: Report) {
     const { _heldTasks, queueManager } = this.handler
     if (!_heldTasks.holds(task)) return false
     if (status === 'completed') return true
-    return queueManager?.getTask(task.id) !== undefined && isFinal(item) === (status === 'failed')
+    const isQueued = queueManager?.getTask(task.id) !== undefined
+    return isQueued && toReport(key, task, files)?.status === status
   }
 
   private nextDue(): Report | undefined {
-    const { queueManager, _heldTasks } = this.handler
-    if (!queueManager) return undefined
-    const due = findDueReports(queueManager, ({ id }, isQueued) =>
-      isQueued ? !_heldTasks.isHeld(id) : !this.archivings.has(id),
-    )
-    if (!due.length) this.refusals.clear()
-    const waiting = due.filter(({ key }) => !this.underway.has(key))
-    const untried = waiting.find(({ key }) => !this.refusals.has(key))
-    if (untried) return untried
+    const due = this.findDue()
+    if (!due.size) this.refusals.clear()
+    for (const [key, report] of due) {
+      if (!report.files.some(isReportDue)) due.delete(key)
+      else if (!this.underway.has(key) && !this.refusals.has(key)) return report
+    }
     const now = performance.now()
-    const reports = new Map(waiting.map((report) => [report.key, report]))
     for (const [key, { until }] of this.refusals) {
-      if (until <= now && reports.has(key)) return reports.get(key)
+      if (until <= now && !this.underway.has(key) && due.has(key)) return due.get(key)
     }
     return undefined
   }
 
+  /** There can be thousands: they are looked for once, until an entry comes, goes or is replaced. */
+  private findDue() {
+    const { queueManager, _heldTasks } = this.handler
+    const entries = queueManager ? allEntries(queueManager) : []
+    const isKnown = (entry: PrintTask, at: number) => entry === this.dueIn[at]
+    if (!queueManager || (entries.length === this.dueIn.length && entries.every(isKnown))) {
+      return this.due
+    }
+    this.dueIn = entries
+    this.due = findDueReports(queueManager, ({ id }, isQueued) =>
+      isQueued ? !_heldTasks.isHeld(id) : !this.archivings.has(id),
+    )
+    return this.due
+  }
+
   private async tell(report: Report) {
-    const { key, item, task, status } = report
+    const { key, item, task, files, status } = report
     this.underway.set(key, report)
-    const end = endOf(item)
+    const ends = files.map(endOf)
     const message = status === 'failed' ? item.error_message : undefined
     const reply = await this.handler
       .updateOrderItemStatusViaApi(item, task, status, message)
@@ -135,21 +157,26 @@ export class ReportCourier {
     // Newer news of the item has gone out meanwhile.
     if (this.underway.get(key) !== report) return
     this.underway.delete(key)
-    if (reply) this.noteArrival(report, end)
-    else this.noteRefusal(key)
+    if (reply) this.noteArrival(report, ends)
+    else if (!isOutdated(this.handler, item, task, status)) this.noteRefusal(key)
     this.go()
     if (!this.underway.size) this.save()
   }
 
-  private noteArrival({ key, item, task, status }: Report, end: string) {
+  /** The run has a copy of the task, and the store may have got another one meanwhile. */
+  private noteArrival({ key, task, files, status }: Report, ends: string[]) {
     this.arrived++
     this.refusals.delete(key)
     this.expectCloud()
-    if (status === 'processing' || !this.handler.queueManager) return
-    const stored = allEntries(this.handler.queueManager).filter(({ id }) => id === task.id)
-    const copies = stored.flatMap((entry) => entry.items ?? [])
-    for (const copy of [item, ...copies]) {
-      if (itemKey(task, copy) === key && endOf(copy) === end) copy.reportDue = false
+    const store = this.handler.queueManager
+    if (status === 'processing' || !store) return
+    const copies = [task, ...allEntries(store).filter(({ id }) => id === task.id)]
+    for (const [index, file] of files.entries()) {
+      const place = task.items?.indexOf(file) ?? -1
+      for (const { items } of copies) {
+        const copy = items?.[place]
+        if (copy && endOf(copy) === ends[index]) copy.reportDue = false
+      }
     }
     this.told.add(task.id)
   }
@@ -163,7 +190,8 @@ export class ReportCourier {
     const until = times ? now + Math.min(FIRST_PAUSE_MS * 4 ** times, 30 * LONGEST_PAUSE_MS) : 0
     this.refusals.delete(key)
     this.refusals.set(key, { arrived: this.arrived, times, until })
-    if (isAtFault) return
+    // Of several that were under way when it went, the first one tells.
+    if (isAtFault || now < this.quietUntil) return
     this.isAway = true
     // Many terminals must not come back in step.
     this.quietUntil = now + this.pause * (0.8 + 0.4 * Math.random())

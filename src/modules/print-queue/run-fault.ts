@@ -2,6 +2,7 @@ import { t } from '../../shared/messages'
 import { stringifyArg } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import type { PrintRun } from './print-run'
+import { isScriptError } from './queue-fault'
 import type { TaskExecutionResult } from './types'
 
 const MOST_FAULTY_RUNS = 3
@@ -18,7 +19,8 @@ export async function endFaultyRun(
   const { task } = run
   const error = stringifyArg(fault)
   task.faultyRuns = (task.faultyRuns ?? 0) + 1
-  if (task.faultyRuns < MOST_FAULTY_RUNS) return { success: false, error }
+  const errorType = isScriptError(fault) ? 'order_related' : undefined
+  if (task.faultyRuns < MOST_FAULTY_RUNS) return { success: false, error, errorType }
   const errors = handler
     ._collectPendingOrderItems(task)
     .pendingOrderItems.map((orderItem, itemIndex) => ({

@@ -29,9 +29,12 @@ export function buildStatusReport(
   }
 }
 
+/** One order can have several tasks. Tasks of older versions may have no number. */
+export const orderOf = ({ order_id, id }: PrintTask) => String(cloudOrderId(order_id) ?? id)
+
 /** Tells the items of all orders apart. Items of older versions may have no number. */
 export const itemKey = (task: PrintTask, item: OrderItem) =>
-  `${cloudOrderId(task.order_id) ?? task.id} ${item.order_item_id ?? item.print_url}`
+  `${orderOf(task)} ${item.order_item_id ?? item.print_url}`
 
 /** A task of one print group bears its order's id with an ending. */
 const cloudOrderId = (orderId: PrintTask['order_id']) =>

@@ -1,6 +1,7 @@
 import { delay } from '../../shared/time-limit'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn, stringifyArg } from '../log-helpers'
+import { isScriptError } from './queue-fault'
 import { takenBack } from './taken-back'
 import type { PrintSubmitResult } from './types'
 
@@ -21,25 +22,28 @@ export async function submitWithRetries(
   for (let attempt = 1; ; attempt++) {
     if (!isWanted()) return takenBack()
     const place = `[AutoPrintQueueHandlerV2] ${document} 第 ${attempt}/${MAX_ATTEMPTS} 次提交`
-    let result: PrintSubmitResult
-    try {
-      result = await submit()
-      if (result.success) return result
-      isUnsent &&= result.isUnsent === true
-      result = { ...result, isUnsent }
-      if (result.isPrinterError) {
-        logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `${place}失败，打印机异常，不再重试:`, result.error)
-        return result
-      }
-      if (attempt < MAX_ATTEMPTS) {
-        logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `${place}失败，${PAUSE_MS}ms 后重试:`, result.error)
-      }
-    } catch (error) {
-      logError(LOG_ACTIONS.TASK_EXEC_ERROR, `${place}异常:`, error)
-      isUnsent = false
-      result = { success: false, error: stringifyArg(error) }
+    const result = await tryOnce(submit, place)
+    if (result.success) return result
+    isUnsent &&= result.isUnsent === true
+    const failure = { ...result, isUnsent }
+    if (failure.isPrinterError) {
+      logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `${place}失败，打印机异常，不再重试:`, failure.error)
+      return failure
     }
-    if (attempt === MAX_ATTEMPTS) return result
+    if (attempt === MAX_ATTEMPTS || failure.isFilesFault) return failure
+    logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `${place}失败，${PAUSE_MS}ms 后重试:`, failure.error)
     await delay(PAUSE_MS)
+  }
+}
+
+async function tryOnce(
+  submit: () => Promise<PrintSubmitResult>,
+  place: string,
+): Promise<PrintSubmitResult> {
+  try {
+    return await submit()
+  } catch (error) {
+    logError(LOG_ACTIONS.TASK_EXEC_ERROR, `${place}异常:`, error)
+    return { success: false, error: stringifyArg(error), isFilesFault: isScriptError(error) }
   }
 }

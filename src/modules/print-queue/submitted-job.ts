@@ -65,6 +65,7 @@ export class SubmittedJob extends Set<number> {
   #hasCome = false
   #hasBegun = false
   #hasPagesOut = false
+  #pagesOut = 0
 
   /** Without `before`, which nobody could list, only a job of its name is taken for it. */
   constructor(
@@ -90,6 +91,13 @@ export class SubmittedJob extends Set<number> {
   isNext(jobs: ListedJob[]): boolean {
     const next = jobs.find((job) => isPending(job) && !hasPagesOut(job))
     return next !== undefined && !this.#hasPagesOut && this.ids.has(jobIdOf(next) ?? Number.NaN)
+  }
+
+  /** Pages have come out since this was asked last: its printer works, whatever is said of it. */
+  hasMovedOn(jobs: ListedJob[]): boolean {
+    const before = this.#pagesOut
+    this.#pagesOut = this.find(jobs).reduce((sum, job) => sum + Number(job.PagesPrinted ?? 0), 0)
+    return this.#pagesOut > before
   }
 
   /** Its entries among the printer's jobs. */

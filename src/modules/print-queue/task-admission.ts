@@ -1,7 +1,6 @@
 import { printerWatch } from '../../main/printer-watch'
 import { t } from '../../shared/messages'
 import type { OrderItem } from '../../shared/records/print-task'
-import { delay } from '../../shared/time-limit'
 import { getLocalLogger } from '../local-logger'
 import { LOG_ACTIONS } from '../log-actions'
 import { logWarn, stringifyArg } from '../log-helpers'
@@ -9,8 +8,6 @@ import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import type { PrintRun } from './print-run'
 import { endTakenBack } from './taken-back'
 import type { TaskExecutionResult, ValidPrintItem } from './types'
-
-const PROBE_FAILURE_PAUSE_MS = 5000
 
 /** What has to hold before a task prints: its printer is ready, and its files can be read. */
 export const taskAdmission = {
@@ -45,7 +42,6 @@ export const taskAdmission = {
       if (!pass && status === 'probe_failed') {
         const text = `[AutoPrintQueueHandlerV2] 打印机状态查询失败，任务 ${task.id} 稍后重试:`
         logWarn(LOG_ACTIONS.TASK_EXEC_WARN, text, errorMsg)
-        await delay(PROBE_FAILURE_PAUSE_MS)
         return run.result({ success: false, needsRetry: true, error: errorMsg, errorType: status })
       }
       // It has begun to rest since its loop asked, where orders wait for it. A failed one nobody would bring back.

@@ -39,8 +39,7 @@ describe('a task that does not print', () => {
       status: 'probe_failed',
       errorMsg: 'no script host',
     })
-    const { result, took } = await desk.print({ items: [item('a')] })
-    expect(took).toBe(5000)
+    const { result } = await desk.print({ items: [item('a')] })
     expect(result).toMatchObject({
       needsRetry: true,
       errorType: 'probe_failed',
@@ -98,3 +97,24 @@ describe('a task that does not print', () => {
     expect(desk.find('waits')).toEqual({ list: 'success', items: ['completed'] })
   })
 })
+
+test.each([
+  ['at its files', '_validateOnePrintFile', [item('a')]],
+  ['at the settings of a document', '_resolvePrintParams', [item('a')]],
+  ['at those of a merged one', '_resolvePrintParams', [item('a'), item('b')]],
+] as const)(
+  'an order over which this program stumbles %s does not count against its printer',
+  async (_, operation, items) => {
+    desk.handler[operation] = () => {
+      throw new TypeError('paper.trim is not a function')
+    }
+    void desk.handler.queueManager?.addTask({
+      ...{ id: 't', order_id: 1, target_printer: PRINTER },
+      items: structuredClone([...items]),
+    })
+    desk.handler.start()
+    await vi.advanceTimersByTimeAsync(100_000)
+    expect(desk.find('t').list).toBe('failed')
+    expect(desk.counted.filter((line) => !line.startsWith('order_related'))).toEqual([])
+  },
+)

@@ -5,6 +5,8 @@ import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { logQueueFault } from './queue-fault'
 import type { TakenTask, TaskExecutionResult } from './types'
 
+const PROBE_FAILURE_PAUSE_MS = 5000
+
 /** Has a taken task printed and sees to its outcome. Gives the pause before the printer's next task. */
 export async function runTask(handler: Handler, taken: TakenTask): Promise<number> {
   const { task, printerName } = taken
@@ -18,10 +20,12 @@ export async function runTask(handler: Handler, taken: TakenTask): Promise<numbe
       count(handler, printerName, outcome)
       await keepOutcome(handler, task, outcome)
     } finally {
-      await release(handler, task)
+      await handler._finalizeBackgroundTask(task)
     }
   }
-  return handler._taskIntervalDelayMs(outcome)
+  // Meanwhile nobody holds the task: the operator can delete it.
+  const couldLook = outcome.errorType !== 'probe_failed'
+  return couldLook ? handler._taskIntervalDelayMs(outcome) : PROBE_FAILURE_PAUSE_MS
 }
 
 type Outcome = Omit<TaskExecutionResult, 'errorType'> & { errorType?: string }
@@ -46,16 +50,12 @@ function count(handler: Handler, printerName: string, outcome: Outcome) {
 }
 
 /**
- * What the run achieved goes into the queue and to the page. An archived task has left the queue: should
+ * What the run achieved goes into the queue. An archived task has left the queue: should
  * it stand there, it has come back meanwhile and is to be printed again.
  */
 async function keepOutcome(handler: Handler, task: PrintTask, { taskRemoved }: Outcome) {
   try {
     if (!taskRemoved) await handler.queueManager?.changeQueue((queue) => writeBack(queue, task))
-    const data = handler.readQueueFile(false)
-    const { success, partial, failed } = handler.readRecordsFile()
-    const update = taskRemoved ? { ...data, records: { success, partial, failed } } : data
-    handler._safeSend('auto-print-queue-updated', update)
   } catch (error) {
     logQueueFault('保存队列数据失败:', error)
   }
@@ -81,13 +81,8 @@ async function followConfirmation(
   confirmation: TaskExecutionResult['confirmPromise'],
 ) {
   const end = await confirmation?.catch(() => null)
-  await release(handler, task)
+  await handler._finalizeBackgroundTask(task)
   const hasFailed = !end?.success && !end?.taskRemoved
   if (hasFailed || handler.isPaused || !handler.queueManager?.getTask(task.id)) return
   await handler.startAllPrinterQueues()
-}
-
-async function release(handler: Handler, task: PrintTask) {
-  if (!handler._heldTasks.holds(task) || !handler._heldTasks.release(task.id)) return
-  await handler.notifyCurrentProcessingTask(null)
 }

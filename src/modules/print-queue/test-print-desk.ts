@@ -150,17 +150,14 @@ export class PrintDesk {
     await Promise.all([handler.queueManager?.addTask(queued), vi.advanceTimersByTimeAsync(100)])
     const task = structuredClone(queued)
     handler._heldTasks.hold(PRINTER, task)
-    const startedAt = Date.now()
     const queueData = handler.readQueueFile(false)
-    const running = handler
-      .executePrintTaskWithQueue(0, task, queueData, PRINTER)
-      .then((result) => ({ result, took: Date.now() - startedAt }))
+    const running = handler.executePrintTaskWithQueue(0, task, queueData, PRINTER)
     await vi.advanceTimersByTimeAsync(200_000)
-    const { result, took } = await running
+    const result = await running
     this.amiss.push(...takeTemporaryFiles())
     // Several items with one id have one report.
     expect(new Set(this.events)).toEqual(new Set(this.eventsDue))
-    return { task, result, took, end: await result.confirmPromise }
+    return { task, result, end: await result.confirmPromise }
   }
 
   /** Where the store keeps a task, and how its items stand there. */

@@ -25,6 +25,7 @@ export function openQueue() {
   const handler = new AutoPrintQueueHandlerV2()
   handler.mainWindow = window
   const store = handler.queueManager as UnifiedQueueManager
+  store.setMainWindow(window)
   store.syncQueueData([])
   store.syncRecordsData({})
   return { handler, store, disk, logger, told }

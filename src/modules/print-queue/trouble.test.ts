@@ -3,7 +3,10 @@ import './road/test-mocks'
 
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { MemoryDisk } from '../test-tools/memory-disk'
+import { pick } from '../test-tools/random-numbers'
+import { clearJobs } from './road/test-blows'
 import { beginDay, forgetTimers, wind } from './road/test-clock'
+import { HABITS } from './road/test-printer'
 import { setUpPc, startProgram } from './road/test-program'
 import { MINUTE, TestShop } from './road/test-shop'
 import { findDelays, findUnprinted, ordersBegunOn } from './road/test-trouble'
@@ -42,30 +45,36 @@ async function openShop(seed: number) {
   return { shop, program, take, end }
 }
 
-/** Nobody clicks. The printer is well again within the five minutes for which it is watched. */
+/** Nobody clicks. Now and then the printer is in trouble for longer than the five minutes of its watch. */
 async function haveTrouble(seed: number) {
   const { shop, program, take, end } = await openShop(seed)
   const { random, printers } = shop
   if (random() < 0.3) shop.cloudMood = random() < 0.5 ? 'refuses' : 'is silent'
   await take(1 + Math.floor(random() * 20))
-  await wind(random() * 20_000)
   const [printer] = printers
   if (!printer) return []
+  printer.habit = pick(random, HABITS)
+  await wind(random() * 20_000)
+  if (random() < 0.2) clearJobs(shop, printer)
   printer.isReady = false
   const begun = ordersBegunOn(printer, shop.ledger)
   if (random() < 0.5) await take(3)
-  const length = random() ** 2 * 4 * MINUTE
+  const length = (random() < 0.2 ? 30 : random() ** 2 * 4) * MINUTE
   await wind(random() * length)
   while (random() < 0.5) shop.withdraw(program, 'cancel_print_order')
+  if (random() < 0.2) clearJobs(shop, printer)
   await wind(random() * length)
   printer.isReady = true
   await wind(10 * MINUTE)
+  const { handler, store } = program
+  const left = store.getRecords().failed.filter((each) => handler._isRevivablePrinterFailure(each))
   // What the clock does every two hours.
-  void program.handler.retryAllFailedTasks()
+  void handler.retryAllFailedTasks()
   await wind(5 * MINUTE)
   shop.cloudMood = 'answers'
   await end()
-  return [...shop.ledger.faults, ...findUnprinted(shop.ledger, begun)]
+  const forgotten = left.map(({ id }) => `${id} was not brought back`)
+  return [...forgotten, ...shop.ledger.faults, ...findUnprinted(shop.ledger, begun)]
 }
 
 const AT_ONCE = 20

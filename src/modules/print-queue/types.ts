@@ -144,7 +144,7 @@ export type PrintSubmitResult =
       isTakenBack?: boolean
       /** the viewer itself has ended with an error */
       isViewerError?: boolean
-      /** and its printer is well: the document is to blame */
+      /** its printer is well: the document is to blame, or this program's own code, which stumbled over it */
       isFilesFault?: boolean
       /** its job was gone before anybody could see it whole: another print of it may be one too many */
       isLikelyPrinted?: boolean

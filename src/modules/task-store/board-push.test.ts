@@ -4,9 +4,12 @@ import { BoardPush } from './board-push'
 
 afterEach(() => vi.useRealTimers())
 
-test('changes without a pause do not flood the page', () => {
+test.each([
+  ['', 0, 10],
+  [', and less often when each push takes its time', 30, 3],
+])('changes without a pause do not flood the page%s', (_, cost, pushes) => {
   vi.useFakeTimers()
-  const send = vi.fn()
+  const send = vi.fn(() => void vi.advanceTimersByTime(cost))
   const alive = { isDestroyed: () => false }
   const push = new BoardPush({ getQueueData: vi.fn(), getRecords: vi.fn() })
   push.window = { ...alive, webContents: { ...alive, send } } as unknown as BrowserWindow
@@ -14,5 +17,5 @@ test('changes without a pause do not flood the page', () => {
     push.request('queue')
     vi.advanceTimersByTime(10)
   }
-  expect(send).toHaveBeenCalledTimes(10)
+  expect(send).toHaveBeenCalledTimes(pushes)
 })

@@ -2,12 +2,14 @@ import type { BrowserWindow } from 'electron'
 import { safeSendToRenderer } from '../../main/screen/safe-send'
 import type { QueueData, RecordsData } from '../../shared/records/queue-data'
 
-const DEBOUNCE_MS = 150
+const SHORTEST_PAUSE_MS = 150
+/** An order can have thousands of lines, and each push copies them: so many times what the last one took. */
+const PAUSE_BY_COST = 20
 
 type List = 'queue' | 'records'
 
 /**
- * Tells the page of changed lists, at once or within 150 ms when it was told only just now. Lists that
+ * Tells the page of changed lists, at once or after a pause when it was told only just now. Lists that
  * changed together go out together, so that no task is seen in both of them or in neither.
  */
 export class BoardPush {
@@ -15,28 +17,35 @@ export class BoardPush {
   private readonly due = new Set<List>()
   private readonly lastSent = { queue: 0, records: 0 }
   private timer: NodeJS.Timeout | undefined
+  private pause = SHORTEST_PAUSE_MS
 
   constructor(private readonly store: { getQueueData(): QueueData; getRecords(): RecordsData }) {}
 
   request(...lists: List[]) {
     for (const list of lists) this.due.add(list)
     const now = Date.now()
-    if (lists.every((list) => now - this.lastSent[list] >= DEBOUNCE_MS)) this.sendDue()
-    else this.timer ??= setTimeout(() => this.sendDue(), DEBOUNCE_MS).unref()
+    if (lists.every((list) => now - this.lastSent[list] >= this.pause)) this.sendDue()
+    else this.timer ??= setTimeout(() => this.sendDue(), this.pause).unref()
   }
 
   private sendDue() {
     clearTimeout(this.timer)
     this.timer = undefined
-    const { window, store } = this
+    const { window, due } = this
     if (window && !window.isDestroyed()) {
-      for (const list of this.due) {
-        if (list === 'queue') {
-          safeSendToRenderer(window, 'auto-print-queue-updated', store.getQueueData())
-        } else safeSendToRenderer(window, 'print-records-updated', store.getRecords())
-        this.lastSent[list] = Date.now()
-      }
+      const startedAt = performance.now()
+      this.send(window, due.has('queue'), due.has('records'))
+      const cost = performance.now() - startedAt
+      this.pause = Math.max(SHORTEST_PAUSE_MS, cost * PAUSE_BY_COST)
+      for (const list of due) this.lastSent[list] = Date.now()
     }
-    this.due.clear()
+    due.clear()
+  }
+
+  private send(window: BrowserWindow, hasQueueChanged: boolean, haveRecordsChanged: boolean) {
+    const records = haveRecordsChanged ? this.store.getRecords() : undefined
+    const queue = { ...this.store.getQueueData(), ...(records && { records }) }
+    if (hasQueueChanged) safeSendToRenderer(window, 'auto-print-queue-updated', queue)
+    if (records) safeSendToRenderer(window, 'print-records-updated', records)
   }
 }

@@ -81,7 +81,7 @@ export async function getPrinterStatusFastUncached(
   if (isRecent(since, UNKNOWN_MS) && !(await isListed(printerName))) return NOT_FOUND
   const reading = await askTogether(running, '', readPrinters, SHARED_MS)
   if (!reading.success) return reading
-  const data = findPrinter(reading.printers, key)
+  const data = await findPrinter(reading.printers, key)
   if (data) return { success: true, data, method: 'cscript_fast' }
   for (const [name, moment] of unknownSince) {
     if (!isRecent(moment, UNKNOWN_MS)) unknownSince.delete(name)
@@ -110,14 +110,18 @@ function readRecord(part: string): PrinterRecord {
 }
 
 /**
- * An exact match wins wherever it stands; without one the first printer counts whose name holds the wanted
- * one or is a part of it.
+ * An exact match wins wherever it stands. Without one the first printer counts whose name holds the wanted one
+ * or is a part of it, unless the platform tells that there is none of this name: Windows calls a printer that
+ * is set up again "Laser (Copy 1)", and prints nothing on it for "Laser".
  */
-function findPrinter(printers: PrinterRecord[], wanted: string): PrinterRecord | undefined {
+async function findPrinter(
+  printers: PrinterRecord[],
+  wanted: string,
+): Promise<PrinterRecord | undefined> {
   const find = (isMeant: (name: string) => boolean) =>
     printers.find(({ Name }) => Name && isMeant(printerKey(Name)))
-  return (
-    find((name) => name === wanted) ??
-    find((name) => name.includes(wanted) || wanted.includes(name))
-  )
+  const same = find((name) => name === wanted)
+  const similar = same ?? find((name) => name.includes(wanted) || wanted.includes(name))
+  const isOther = similar && !same && (await isListed(wanted)) === false
+  return isOther ? undefined : similar
 }

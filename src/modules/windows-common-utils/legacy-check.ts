@@ -4,6 +4,7 @@ import { getPrinterStatusFast, getPrinterStatusFastUncached, isNotFound } from '
 import { isBusy, isHostReachable } from './host-reachability'
 import { isListed } from './listed-printers'
 import { getPrinterPnPStatus, isNotConnected } from './pnp-presence'
+import { isSpoolerStopped } from './spooler-service'
 import type { PrePrintVerdict, PrinterRecord } from './types'
 import {
   blocked,
@@ -17,6 +18,8 @@ import {
 
 /** Values of `PrinterStatus`: offline, stopped printing, and unknown, which does not answer. */
 const GONE = [7, 6, 2]
+
+const CANNOT_ASK = '无法查询打印机状态，可能被安全软件拦截，请尝试重启打印后台服务'
 
 /** Decides from Windows' own queries. */
 export async function checkByQueries(printerName: string): Promise<PrePrintVerdict> {
@@ -33,7 +36,8 @@ export async function checkByQueries(printerName: string): Promise<PrePrintVerdi
   }
   const query = fast.success ? fast : await getCimPrinterStatus(printerName)
   if (query.success) return judge(printerName, query.data)
-  return undecided('无法查询打印机状态，可能被安全软件拦截，请尝试重启打印后台服务')
+  // Whoever sends something to a print service that is down gets an error, and loses an order.
+  return (await isSpoolerStopped()) ? blocked('offline', CANNOT_ASK, {}) : undecided(CANNOT_ASK)
 }
 
 async function judge(printerName: string, data: PrinterRecord): Promise<PrePrintVerdict> {

@@ -105,7 +105,7 @@ test.each<[PrinterState, Partial<InstalledPrinter>, legacy: string, go: string]>
   expect(await check(name, 'legacy')).toBe(legacy)
 })
 
-test('without the spooler nothing can be read, and jobs pass', async () => {
+test('only a print service that is known to be down holds jobs back', async () => {
   const name = await printerIn('ready')
   const { service } = readWindowsState(pc.windows, 'spooler')
   const set = (wanted: string) =>
@@ -117,12 +117,18 @@ test('without the spooler nothing can be read, and jobs pass', async () => {
   helperReports(printerNow(pc, name).helperSays)
   expect(await check(name, 'go')).toBe('undecided: 打印机状态查询失败，暂不拦截')
   const message = '无法查询打印机状态，可能被安全软件拦截，请尝试重启打印后台服务'
+  expect(await check(name, 'legacy')).toBe(`offline: ${message}`)
+
+  set('running')
+  passTime()
+  for (const command of ['cscript', 'powershell']) {
+    addCommandFault(pc.windows, { command, startError: 'EPERM' })
+  }
   expect(await check(name, 'legacy')).toBe(`undecided: ${message}`)
   expect(await probePrinterState(name)).toEqual({
     ...{ state: 'unknown', message, source: 'query_failed', canContinue: true },
     details: { errorType: 'query_failed' },
   })
-  set('running')
 })
 
 test.each<[report: object | undefined, verdict: string, reason?: string]>([

@@ -26,6 +26,12 @@ export async function checkSpoolerService(): Promise<SpoolerServiceStatus> {
   }
 }
 
+/** Not when nobody can tell. */
+export async function isSpoolerStopped(): Promise<boolean> {
+  const service = await checkSpoolerService()
+  return service.success && service.status === 'stopped'
+}
+
 export async function restartSpoolerService(): Promise<SpoolerRestartResult> {
   const stop = await executeCmd('net stop spooler /y')
   if (!stop.success) return { success: false, error: `停止服务失败: ${stop.error}` }

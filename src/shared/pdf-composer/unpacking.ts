@@ -1,8 +1,5 @@
-import { decodePDFRawStream, PDFArray, PDFName, type PDFRawStream } from '@cantoo/pdf-lib'
+import { decodePDFRawStream, type PDFRawStream } from '@cantoo/pdf-lib'
 import { LARGEST_FILE } from '../largest-file'
-
-/** They make a text up to a thousand times smaller; two of them together hide a million. */
-const SHRINKING = ['FlateDecode', 'LZWDecode', 'RunLengthDecode'].map((name) => PDFName.of(name))
 
 /** A link of the library's chain that unpacks a stream, with what it keeps to itself. */
 interface Unpacker {
@@ -20,9 +17,6 @@ export class Unpacking {
   private bytesLeft = LARGEST_FILE
 
   unpack(packed: PDFRawStream): Uint8Array {
-    const filters = packed.dict.lookup(PDFName.of('Filter'))
-    const names = filters instanceof PDFArray ? filters.asArray() : []
-    if (names.filter((name) => SHRINKING.includes(name as PDFName)).length > 1) refuse()
     const unpacker = decodePDFRawStream(packed) as unknown as Unpacker
     for (let link: Unpacker | undefined = unpacker; link; link = link.stream) this.limit(link)
     const bytes = unpacker.decode()

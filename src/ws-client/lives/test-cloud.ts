@@ -3,7 +3,7 @@ import { order as orderAddresses } from '../../../sim/cloud/addresses/order'
 import { linkFrames, type Received } from '../../../sim/cloud/link/link-frames'
 import { Mailbox } from '../../../sim/cloud/link/mailbox'
 import { actOnOrder, type OrderAction } from '../../../sim/cloud/link/notices'
-import { undelivered } from '../../../sim/cloud/orders/kept-orders'
+import { groupsOf, undelivered } from '../../../sim/cloud/orders/kept-orders'
 import { type Frame, freshShop } from '../../../sim/cloud/shop'
 import { isOrderNotice } from '../../modules/order/order-notices'
 import type { TestSocket } from '../../modules/print-queue/road/test-order-server'
@@ -41,13 +41,21 @@ export class TestCloud {
 
   async hear(socket: TestSocket, frame: Frame) {
     await delay(LATENCY_MS)
-    if (socket !== this.link) return
+    if (socket !== this.link || this.isCrossed(frame)) return
     const { shop, mailbox } = this
     const received: Received = { frame, device: DEVICE, shop, mailbox }
     for (const reply of linkFrames[frame.type]?.answer(received) ?? []) {
       socket.tell(reply)
       if (Array.isArray(reply.messages)) this.noteLast(reply.messages)
     }
+  }
+
+  /** A receipt that was on its way when the order was pushed anew: only the server can tell the two apart. */
+  private isCrossed({ type, order_id, timestamp }: Frame) {
+    if (type !== 'update_order_item_status') return false
+    return groupsOf(this.shop, order_id).some(
+      ({ sent_at }) => Date.parse(sent_at) > Number(timestamp),
+    )
   }
 
   private noteLast(frames: Frame[]) {
@@ -93,6 +101,8 @@ export class TestCloud {
     const request = JSON.parse(String(body))
     const answer = orderAddresses[path]?.({ shop: this.shop, body: request } as never)
     for (const { order_id } of request.orders) this.onGivenUp(order_id)
+    // The answer can be lost.
+    if (this.random() < 0.1) return { success: false, error: 'read ECONNRESET' }
     const text = JSON.stringify(answer)
     return { success: true, reply: { status: 200, statusText: 'OK', isJson: true, text } }
   }

@@ -5,6 +5,7 @@ interface Ask {
   pushedAt: string
   /** also when the terminal has printed it since the last cancellation */
   isReprint: boolean
+  ending?: 'printed' | 'deleted'
 }
 
 /** One printer's part of an order. */
@@ -49,6 +50,13 @@ export class Ledger {
     const part = this.partOf(task)
     const heard = part.asks.findLastIndex(({ pushedAt }) => pushedAt === task.pushed_at)
     part.done = Math.max(part.done, heard + 1)
+    const ask = part.asks[heard]
+    if (ask?.ending) {
+      this.complain(
+        `order ${part.orderId}, part ${part.groupId} is back after it was ${ask.ending}`,
+      )
+    }
+    if (ask) ask.ending = isPrinted ? 'printed' : 'deleted'
     if (!isPrinted) return
     part.isRecorded = part.ending !== 'cancel'
     while (part.asks[part.done] && !part.asks[part.done]?.isReprint) part.done++
@@ -65,9 +73,11 @@ export class Ledger {
       const owed = !ending && done < asks.length ? 1 : 0
       if (waiting === owed) continue
       const where = `${waiting} times in the queue instead of ${owed}`
-      this.faults.push(
-        [`order ${orderId}, part ${groupId} stands ${where}`, ...this.story].join('\n'),
-      )
+      this.complain(`order ${orderId}, part ${groupId} stands ${where}`)
     }
+  }
+
+  complain(fault: string) {
+    this.faults.push([fault, ...this.story].join('\n'))
   }
 }

@@ -67,11 +67,12 @@ export class Life {
     () => this.hold(),
     () => this.restart(),
     () => this.restart(),
+    () => this.crashPage(),
   ]
 
   private order() {
     const order_id = ++this.orders
-    const timestamp = this.now()
+    const timestamp = new Date().toISOString()
     const groups = pick(this.random, [[null], [1], [1, 2], [1, 2]])
     for (const group_id of groups) {
       const order_item_id = order_id * 10 + (group_id ?? 0)
@@ -92,11 +93,6 @@ export class Life {
     this.ledger.tell(`order ${order_id} with parts ${groups} is pushed`)
   }
 
-  /** The server never says two things at the same time. */
-  private now() {
-    return new Date().toISOString()
-  }
-
   private pickOrder(isMeant: (part: OwedPart) => boolean) {
     const parts = this.ledger.parts.filter(isMeant)
     const chosen = parts.length ? pick(this.random, parts) : undefined
@@ -108,6 +104,7 @@ export class Life {
     const parts = this.pickOrder(({ ending }) => !ending || ending === 'cancel')
     const [first] = parts
     if (!first) return
+    // The server never says two things at the same time.
     await wind(2)
     const before = groupsOf(this.cloud.shop, first.orderId).map(({ closed }) => closed)
     this.ledger.tell(`order ${first.orderId} is sent again`)
@@ -126,7 +123,7 @@ export class Life {
     if (!first) return
     await wind(2)
     this.ledger.tell(`order ${first.orderId} is reprinted`)
-    const pushedAt = this.now()
+    const pushedAt = new Date().toISOString()
     for (const part of parts) this.ledger.ask(part, pushedAt, true)
     this.cloud.act(first.orderId, 'reprint')
   }
@@ -214,6 +211,12 @@ export class Life {
     await this.start()
   }
 
+  private crashPage() {
+    if (this.isHeld) return
+    this.ledger.tell('the page crashes')
+    this.terminal.crashPage()
+  }
+
   private async start() {
     this.ledger.tell('the program starts')
     this.terminal = await startTerminal(this.cloud, this.disk)
@@ -224,21 +227,18 @@ export class Life {
   private async settle() {
     if (!this.cloud.isLinkThere || !this.cloud.isApiThere) return
     const isSettled = () =>
+      !this.isHeld &&
       this.cloud.isLinked &&
-      this.terminal.isLinked &&
+      this.terminal.isUpToDate &&
       this.terminal.isIdle &&
       !this.cloud.unconfirmed.length
-    for (let wait = 0; wait < 240 && !isSettled(); wait++) await wind(wait < 60 ? SECOND : MINUTE)
-    await wind(SECOND)
-    if (isSettled()) this.ledger.compare(this.terminal.store.queue)
-    else
-      this.ledger.faults.push(
-        [
-          'the terminal does not settle',
-          JSON.stringify(this.terminal.debug),
-          JSON.stringify(this.cloud.unconfirmed.map((o) => [o.order_id, o.message.type, o.items])),
-          ...this.ledger.story,
-        ].join('\n'),
-      )
+    // What is on its way to the cloud shows only when it comes back.
+    let calm = 0
+    for (let wait = 0; wait < 240 && calm < 3; wait++) {
+      calm = isSettled() ? calm + 1 : 0
+      await wind(calm || wait < 60 ? SECOND : MINUTE)
+    }
+    if (calm) this.ledger.compare(this.terminal.store.queue)
+    else this.ledger.complain('the terminal does not settle')
   }
 }

@@ -35,13 +35,14 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk) {
   const alive = { isDestroyed: () => false }
   const mainWindow = { ...alive, webContents: { ...alive, send() {} } } as unknown as BrowserWindow
 
-  const isRead = store.syncOfflineTasks()
   let client: TerminalSocketClient | undefined
-  void isRead.then(() => {
-    if (isOver) return
+  const openLink = () => {
     client = new TerminalSocketClient({ mainWindow })
     client.setDeviceUniqueId(DEVICE)
     client.connect()
+  }
+  void store.syncOfflineTasks().then(() => {
+    if (!isOver) openLink()
   })
 
   const lastNote = () => {
@@ -54,24 +55,13 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk) {
     outbox,
     /** Nothing is on its way into the queue or out of it. */
     get isIdle() {
-      if (!client || client._intakes.size || outbox.getPendingCount()) return false
+      if (!client || client._intakes.size) return false
       return client.offlineMessages.messages.every(({ processed }) => processed)
     },
-    get debug() {
-      return {
-        c: client?.isConnected,
-        a: client?.offlineMessages.isAnswered,
-        i: client?._intakes.size,
-        p: outbox.getPendingCount(),
-        m: client?.offlineMessages.messages
-          .filter((e) => !e.processed)
-          .map((e) => e.originalMessage.type),
-        u: client?.offlineMessages.isUnread,
-        r: client?.ws?.readyState,
-      }
-    },
-    get isLinked() {
-      return client?.isConnected && client.offlineMessages.isAnswered
+    /** The server has told all, and the cloud has heard all. */
+    get isUpToDate() {
+      const isAnswered = client?.isConnected && client.offlineMessages.isAnswered
+      return isAnswered && !outbox.getPendingCount()
     },
     async print(task: PrintTask) {
       const items = task.items?.map((item) => ({ ...item, status: 'completed' as const }))
@@ -81,6 +71,13 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk) {
     /** The operator deletes it on the board. */
     remove: (task: PrintTask) =>
       store.removeTask(task.id, { allowProcessing: true }).catch(() => {}),
+    /** Its page crashes, and the new window gets a link of its own. */
+    crashPage() {
+      if (!client) return
+      client.disconnect()
+      cloud.endLink()
+      openLink()
+    },
     /**
      * From one moment to the next. Only what the cloud tells for the last time is written down before: no
      * terminal could do anything about its loss.

@@ -1,6 +1,6 @@
-import { Readable } from 'node:stream'
-import { createInflate } from 'node:zlib'
-import type { PDFDocument, PDFRef } from '@cantoo/pdf-lib'
+import { inflateSync } from 'node:zlib'
+import { type PDFDocument, PDFHexString, type PDFRef } from '@cantoo/pdf-lib'
+import { checkRows, layOnPaper, onWhite } from './png-rows'
 
 export interface PdfPicture {
   ref: PDFRef
@@ -8,13 +8,13 @@ export interface PdfPicture {
   height: number
 }
 
-/** The pixels of a PNG, still packed, and what it says of them. */
 interface Png {
   width: number
   height: number
-  /** of one colour in one pixel */
+  /** of one number */
   bits: number
-  colour: number
+  /** a number for each kind of colours */
+  kind: number
   isInterlaced: boolean
   /** all that counts on paper, as it stands in the file */
   chunks: { type: string; whole: Buffer; data: Buffer }[]
@@ -23,19 +23,52 @@ interface Png {
 const SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex')
 /** Texts, times and further pictures of an animation stay behind: they can unpack to anything. */
 const NEEDED = ['IHDR', 'PLTE', 'tRNS', 'IDAT', 'IEND']
-/** The numbers that make a pixel, by kind of colours. */
-const COLOURS: Record<number, number> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 }
-/** Grey and true colour without anything to see through. */
-const PLAIN: Record<number, string> = { 0: 'DeviceGray', 2: 'DeviceRGB' }
 
-/** Fails for what is no PNG, and for one whose pixels are not what its header says. */
+const [GREY, RGB, PALETTE, GREY_AND_OPACITY, RGB_AND_OPACITY] = [0, 2, 3, 4, 6]
+/** The numbers that make a pixel. */
+const NUMBERS: Record<number, number> = {
+  [GREY]: 1,
+  [RGB]: 3,
+  [PALETTE]: 1,
+  [GREY_AND_OPACITY]: 2,
+  [RGB_AND_OPACITY]: 4,
+}
+
+/** Longer than any photo: a whole row has to be in memory. */
+const LONGEST_SIDE = 65_535
+/** The library unpacks interlaced ones whole, several times over. */
+const MOST_INTERLACED = 30_000_000
+
+/**
+ * Fails for what is no PNG, and for one whose pixels are not what its header says. However large a picture is,
+ * only some rows of it are unpacked at a time.
+ */
 export async function embedPng(pdf: PDFDocument, photo: Uint8Array): Promise<PdfPicture> {
   const png = readPng(Buffer.from(photo.buffer, photo.byteOffset, photo.byteLength))
-  await checkPixels(png)
-  const isSeeThrough = png.chunks.some(({ type }) => type === 'tRNS')
-  const space = png.isInterlaced || png.bits > 8 || isSeeThrough ? undefined : PLAIN[png.colour]
-  if (space) return embedAsItIs(pdf, png, space)
-  return pdf.embedPng(Buffer.concat([SIGNATURE, ...png.chunks.map(({ whole }) => whole)]))
+  const { width, height, bits, kind } = png
+  const numbers = NUMBERS[kind]
+  if (!numbers || Math.max(width, height) > LONGEST_SIDE) throw new Error('图片尺寸无效')
+  const rowLength = Math.ceil((width * bits * numbers) / 8)
+  const packed = png.chunks.flatMap(({ type, data }) => (type === 'IDAT' ? [data] : []))
+  if (png.isInterlaced) {
+    if (width * height > MOST_INTERLACED) throw new Error('图片过大')
+    // It comes as seven smaller pictures, with more rows in all, and a filter for each.
+    inflateSync(Buffer.concat(packed), { maxOutputLength: height * (rowLength + 5) + 16 })
+    return pdf.embedPng(Buffer.concat([SIGNATURE, ...png.chunks.map(({ whole }) => whole)]))
+  }
+  if (kind === GREY_AND_OPACITY || kind === RGB_AND_OPACITY) {
+    const form = { colours: numbers - 1, bytes: bits / 8 }
+    const pixels = await layOnPaper({ height, rowLength, packed }, form)
+    const ColorSpace = kind === RGB_AND_OPACITY ? 'DeviceRGB' : 'DeviceGray'
+    return embed(pdf, png, pixels, { ColorSpace, BitsPerComponent: 8 })
+  }
+  await checkRows({ height, rowLength, packed })
+  return embed(pdf, png, Buffer.concat(packed), {
+    ...coloursOf(png),
+    BitsPerComponent: bits,
+    // PDF packs pixels as PNG does.
+    DecodeParms: { Predictor: 15, Colors: numbers, BitsPerComponent: bits, Columns: width },
+  })
 }
 
 function readPng(file: Buffer): Png {
@@ -52,45 +85,34 @@ function readPng(file: Buffer): Png {
   const [first] = chunks
   if (first?.type !== 'IHDR') throw new Error('图片没有尺寸')
   const [width, height] = [first.data.readUInt32BE(0), first.data.readUInt32BE(4)]
-  const [bits = 0, colour = 0, , , interlacing] = first.data.subarray(8)
-  return { width, height, bits, colour, isInterlaced: interlacing !== 0, chunks }
+  const [bits = 0, kind = 0, , , interlacing] = first.data.subarray(8)
+  return { width, height, bits, kind, isInterlaced: interlacing !== 0, chunks }
 }
 
-const packedPixels = ({ chunks }: Png) =>
-  chunks.flatMap(({ type, data }) => (type === 'IDAT' ? [data] : []))
-
-/** Unpacks them without keeping any: whoever does it later has no limit of his own. */
-async function checkPixels(png: Png) {
-  const { width, height, bits, colour, isInterlaced } = png
-  const expected = height * (1 + Math.ceil((width * bits * (COLOURS[colour] ?? 0)) / 8))
-  // An interlaced one comes as seven smaller pictures, with more rows in all, and a filter for each.
-  const most = isInterlaced ? expected + 4 * height + 16 : expected
-  let found = 0
-  const unpacked = Readable.from(packedPixels(png)).pipe(createInflate({ chunkSize: 2 ** 20 }))
-  for await (const part of unpacked) {
-    found += part.length
-    if (found > most) break
+/** What its numbers mean, and which of them stand for nothing. */
+function coloursOf({ kind, chunks }: Png) {
+  const find = (wanted: string) => chunks.find(({ type }) => type === wanted)?.data
+  const clear = find('tRNS')
+  if (kind !== PALETTE) {
+    const ColorSpace = kind === RGB ? 'DeviceRGB' : 'DeviceGray'
+    if (!clear) return { ColorSpace }
+    const colour = Array.from({ length: NUMBERS[kind] ?? 0 }, (_, at) => clear.readUInt16BE(2 * at))
+    return { ColorSpace, Mask: colour.flatMap((number) => [number, number]) }
   }
-  if (found > most || (!isInterlaced && found < expected)) throw new Error('图片内容与其尺寸不符')
+  const palette = find('PLTE')
+  if (!palette?.length) throw new Error('图片没有调色板')
+  const onPaper = palette.map((value, at) => onWhite(value, clear?.[Math.floor(at / 3)] ?? 255))
+  const colours = PDFHexString.of(Buffer.from(onPaper).toString('hex'))
+  return { ColorSpace: ['Indexed', 'DeviceRGB', palette.length / 3 - 1, colours] }
 }
 
-/** PDF packs pixels as PNG does. */
-function embedAsItIs(pdf: PDFDocument, png: Png, ColorSpace: string): PdfPicture {
-  const { width, height, bits, colour } = png
-  const image = pdf.context.stream(Buffer.concat(packedPixels(png)), {
-    Type: 'XObject',
-    Subtype: 'Image',
-    Width: width,
-    Height: height,
-    ColorSpace,
-    BitsPerComponent: bits,
-    Filter: 'FlateDecode',
-    DecodeParms: {
-      Predictor: 15,
-      Colors: COLOURS[colour] ?? 0,
-      BitsPerComponent: bits,
-      Columns: width,
-    },
-  })
+function embed(
+  pdf: PDFDocument,
+  { width, height }: Png,
+  pixels: Uint8Array,
+  entries: Parameters<PDFDocument['context']['stream']>[1],
+): PdfPicture {
+  const picture = { Type: 'XObject', Subtype: 'Image', Width: width, Height: height }
+  const image = pdf.context.stream(pixels, { ...picture, Filter: 'FlateDecode', ...entries })
   return { ref: pdf.context.register(image), width, height }
 }

@@ -12,6 +12,8 @@ const LIMITS = { maxOldGenerationSizeMb: 1024 }
 
 /** So many wait for the next order; the others of a rush are let go. */
 const MOST_IDLE = 2
+/** In bytes. An idle thread tidies up nothing: after a day of large scans it would hold a third of a small PC. */
+const MOST_HELD = 300 * 2 ** 20
 
 /** Gives each request a thread of its own, so that a file that takes long holds up no other. */
 export function shareOut(port: Port, program: string): void {
@@ -27,7 +29,8 @@ export function shareOut(port: Port, program: string): void {
     try {
       const [reply] = (await once(thread, 'message')) as [PdfWorkerReply]
       port.post(reply)
-      if (idle.length < MOST_IDLE) idle.push(thread)
+      const isLean = process.memoryUsage.rss() < MOST_HELD
+      if (isLean && idle.length < MOST_IDLE) idle.push(thread)
       else void thread.terminate()
     } catch (error) {
       // Whatever else ends a thread may have harmed the others.

@@ -6,6 +6,7 @@ import { AutoPrintQueueHandlerV2 } from '../../print-queue-handler'
 import { MemoryDisk } from '../../test-tools/memory-disk'
 import { silence } from '../../test-tools/silence'
 import type { UnifiedQueueManager } from '../../unified-queue-manager'
+import { WindowsCommonUtils } from '../../windows-common-utils'
 
 const P = 'Front Desk Laser'
 const HOUR = 60 * 60_000
@@ -168,4 +169,25 @@ test('a disk that refuses the records loses no order', async () => {
   expect(whereTasksAre()).toMatchObject({ queue: '', failed: 'waits refused' })
   await vi.advanceTimersByTimeAsync(60_000)
   expect([store.isStored('refused'), store.isStored('waits')]).toEqual([true, true])
+})
+
+test.each([
+  ['was off for longer than it is watched', 'offline', true],
+  ['only looked odd, and is not watched', 'pending_normal', false],
+])('an order comes back when its printer is well again, which %s', async (_, status, isWatched) => {
+  vi.spyOn(WindowsCommonUtils, 'getPrinterStatusFastUncached').mockResolvedValue({
+    ...{ success: true, data: { WorkOffline: 'True' }, method: 'cscript_fast' },
+  })
+  const gate = vi.spyOn(handler, '_resolvePrinterHealthGateUncached')
+  gate.mockResolvedValue({ pass: false, status: 'offline' })
+  store.syncQueueData([order('a'), order('b')])
+  if (isWatched) handler._startAbnormalPrinterMonitor(P)
+  while (store.queue.length) await refuse(status)
+  await vi.advanceTimersByTimeAsync(HOUR / 2)
+  expect(whereTasksAre().queue).toBe('')
+  // One look a minute, for all orders together.
+  expect(gate.mock.calls.length).toBeLessThan(31)
+  gate.mockResolvedValue({ pass: true, status: 'normal' })
+  await vi.advanceTimersByTimeAsync(HOUR / 30)
+  expect(whereTasksAre().queue.split(' ').sort()).toEqual(['a', 'b'])
 })

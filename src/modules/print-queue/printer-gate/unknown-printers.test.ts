@@ -124,6 +124,15 @@ test.each(['legacy', 'go'])(
   },
 )
 
+test('a printer that is set up again under a similar name is another one', async () => {
+  isWatchSource = false
+  installPrinters({ name: 'Laser (Copy 1)' })
+  expect(await order('Laser')).toBe(NOT_INSTALLED)
+  installPrinters({ name: 'Laser (Copy 1)' }, LASER)
+  await windUntilDone(delay(10_000))
+  expect(await order('Laser')).toBe('normal')
+})
+
 test('two spellings of a name share one look at the printer', async () => {
   isWatchSource = false
   const spellings = ['laser', 'Laser ', ' LASER']

@@ -2,6 +2,7 @@ import { vi } from 'vitest'
 import { delay } from '../../../shared/time-limit'
 import type { MemoryDisk } from '../../test-tools/memory-disk'
 import { pick } from '../../test-tools/random-numbers'
+import type { TestPrinter } from './test-printer'
 import type { TestShop } from './test-shop'
 
 const MINUTE = 60_000
@@ -22,6 +23,13 @@ export async function strikeSpooler(shop: TestShop) {
   await delay(2000 + random() * 20_000)
   shop.isSpoolerThere = true
   ledger.tellAll('the print service is back')
+}
+
+/** The shopkeeper deletes one job in Windows' own window, or all of them. */
+export function clearJobs({ random, ledger }: TestShop, printer: TestPrinter) {
+  const ids = printer.jobs.map(({ Id }) => Number(Id))
+  const chosen = random() < 0.5 ? ids : ids.slice(-1)
+  for (const id of chosen) ledger.throwAway(printer.cancel(id))
 }
 
 export async function strikeDisk({ random, ledger }: TestShop, disk: MemoryDisk) {

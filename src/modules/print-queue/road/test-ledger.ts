@@ -3,12 +3,14 @@ import { RECORD_TYPES } from '../../../shared/records/queue-data'
 import { PRINT_RETENTION_MS, type UnifiedQueueManager } from '../../unified-queue-manager'
 import type { Program } from './test-shop'
 
-interface Part {
+export interface Part {
   /** a printer may get it: once, and again when somebody who knows of the first time has decided so */
   isDue: boolean
   /** one has got it, and it was not taken back since */
   isAtPrinter: boolean
   papers: number
+  /** somebody has deleted its job in Windows' own window, and nobody can tell that from a print */
+  isThrownAway?: true
 }
 
 /** By the operator or by the cloud. A crash can undo it until it is told to be done. */
@@ -171,7 +173,8 @@ export class Ledger {
   hearOfItem(name: string, status: unknown) {
     const [order, part] = this.lookUp(name)
     this.tell(name, `is reported as ${status}`)
-    if (status === 'completed' && part.isDue && !part.isAtPrinter && !order.isCancelled) {
+    const isExcused = order.isCancelled || part.isThrownAway
+    if (status === 'completed' && part.isDue && !part.isAtPrinter && !isExcused) {
       this.complain(name, 'is reported as printed')
     }
   }
@@ -182,6 +185,12 @@ export class Ledger {
       this.tell(name, 'is taken back from the printer')
       Object.assign(this.lookUp(name)[1], { isDue: true, isAtPrinter: false })
     }
+  }
+
+  /** The shopkeeper has deleted its job himself. */
+  throwAway(names: string[]) {
+    this.handBack(names)
+    for (const name of names) this.lookUp(name)[1].isThrownAway = true
   }
 
   layIntoTray(names: string[]) {
@@ -215,7 +224,8 @@ export class Ledger {
     for (const task of allOf(store)) {
       for (const { order_item_id, status } of task.items ?? []) {
         const name = String(order_item_id)
-        if (status === 'completed' && !this.lookUp(name)[1].papers) {
+        const { papers, isThrownAway } = this.lookUp(name)[1]
+        if (status === 'completed' && !papers && !isThrownAway) {
           this.complain(name, 'is called printed')
         }
       }

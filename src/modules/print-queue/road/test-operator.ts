@@ -14,13 +14,20 @@ export function operate({ ledger, random }: TestShop, { store, handler }: Progra
   const records = store.getRecords()[list]
   const record = records.length ? pick(random, records) : undefined
   const task = store.queue.length ? pick(random, store.queue) : undefined
-  /** A removal that the disk has refused is done later. */
+  /** Whatever memory has let go is told as deleted; a crash can undo it until the disk has followed. */
+  const whenGone = async () => {
+    const written = [store.changeQueue(() => {}), store.changeRecords(() => {})]
+    return Promise.all(written).then(
+      () => 'yes' as const,
+      () => 'perhaps' as const,
+    )
+  }
   const isGone = (entry: PrintTask) => !allOf(store).some(({ id }) => id === entry.id)
   const remove = async (entry: PrintTask, type: string) => {
     const { success } = await handler.deleteQueueTask(entry.id, type)
     // An order that lies partly in the tray stays, as a record.
     if (!isGone(entry)) return 'no'
-    return success ? 'yes' : 'perhaps'
+    return success ? whenGone() : 'perhaps'
   }
 
   const luck = random()
@@ -34,7 +41,7 @@ export function operate({ ledger, random }: TestShop, { store, handler }: Progra
     for (const entry of records) {
       void ledger.giveUp(
         entry,
-        cleared.then(({ success }) => (success ? 'yes' : 'perhaps')),
+        cleared.then(({ success }) => (success ? whenGone() : 'perhaps')),
       )
     }
   } else if (record && list !== 'success') {

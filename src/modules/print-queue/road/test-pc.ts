@@ -67,7 +67,8 @@ export function testPc(world: World) {
   const jobList: PrinterJobList = {
     listActiveJobs(name) {
       if (!world.isSpoolerThere || random() < 0.001) throw new Error('the spooler does not answer')
-      return printer(name).jobs
+      const { jobs, habit } = printer(name)
+      return habit === 'answers late' ? delay(30_000).then(() => jobs) : jobs
     },
   }
 
@@ -91,12 +92,12 @@ export function testPc(world: World) {
     async checkPrinterErrors(name: string) {
       await delay(200)
       const success = random() < 0.97 && world.isSpoolerThere
-      const hasError = success && !printer(name).isReady
+      const hasError = success && !printer(name).looksReady
       return { success, hasError, canContinue: !hasError, errorMessage: hasError ? 'jam' : null }
     },
     async getPrinterStatusFastUncached(name: string) {
       await delay(200)
-      return { success: true, data: { WorkOffline: !printer(name).isReady } }
+      return { success: true, data: { WorkOffline: !printer(name).looksReady } }
     },
     getPrintJobs: async () => ({ success: false }),
     getPrinterPnPStatus: async () => ({ success: false, matched: false, isPhantom: false }),

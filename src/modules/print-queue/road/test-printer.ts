@@ -10,10 +10,23 @@ interface PrinterJob {
   left: number
 }
 
+/** What drivers do to the list of their printer's jobs, or leave undone; a shared printer's PC may answer late. */
+export const HABITS = [
+  'none',
+  'counts no pages',
+  'renames jobs',
+  'keeps printed jobs',
+  'tells no fault',
+  'answers late',
+] as const
+
 const SPOOLING = 0x8
 const PRINTING = 0x10
+const PRINTED = 0x80
 /** for each part */
 const PRINTING_MS = 3000
+/** So many printed jobs stay in the list of a printer that keeps them. */
+const KEPT_JOBS = 5
 let jobs = 0
 
 /**
@@ -24,6 +37,8 @@ export class TestPrinter {
   private readonly queue: PrinterJob[] = []
   private seen = performance.now()
   private ready = true
+  private readonly printed: PrinterJob[] = []
+  habit: (typeof HABITS)[number] = 'none'
 
   constructor(
     readonly name: string,
@@ -39,6 +54,11 @@ export class TestPrinter {
     this.ready = ready
   }
 
+  /** What Windows says of it. */
+  get looksReady() {
+    return this.ready || this.habit === 'tells no fault'
+  }
+
   get isBusy() {
     return this.look().length > 0
   }
@@ -50,12 +70,16 @@ export class TestPrinter {
 
   /** What Windows lists. */
   get jobs(): ListedJob[] {
-    return this.look().map((job) => ({
+    const { habit } = this
+    const printed = habit === 'keeps printed jobs' ? this.printed.slice(-KEPT_JOBS) : []
+    return [...printed, ...this.look()].map((job) => ({
       Id: job.id,
-      Document: job.document,
-      Status: hasBegun(job) ? PRINTING : job.isWhole ? 0 : SPOOLING,
-      TotalPages: job.parts.length,
-      PagesPrinted: job.parts.length - Math.ceil(job.left / PRINTING_MS),
+      Document: habit === 'renames jobs' ? 'Document' : job.document,
+      Status: printed.includes(job) ? PRINTED : statusOf(job),
+      ...(habit !== 'counts no pages' && {
+        TotalPages: job.parts.length,
+        PagesPrinted: job.parts.length - Math.ceil(job.left / PRINTING_MS),
+      }),
     }))
   }
 
@@ -97,6 +121,7 @@ export class TestPrinter {
       job.left -= spent
       if (job.left) break
       this.queue.shift()
+      this.printed.push(job)
       this.layIntoTray(job.parts)
     }
     return this.queue
@@ -104,3 +129,5 @@ export class TestPrinter {
 }
 
 const hasBegun = ({ parts, left }: PrinterJob) => left < parts.length * PRINTING_MS
+
+const statusOf = (job: PrinterJob) => (hasBegun(job) ? PRINTING : job.isWhole ? 0 : SPOOLING)

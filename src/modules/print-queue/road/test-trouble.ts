@@ -1,4 +1,4 @@
-import type { Ledger } from './test-ledger'
+import type { Ledger, Part } from './test-ledger'
 import type { TestPrinter } from './test-printer'
 import type { TestShop } from './test-shop'
 
@@ -20,8 +20,8 @@ export function ordersBegunOn(printer: TestPrinter, { orders }: Ledger) {
 export function findUnprinted({ orders }: Ledger, begun: ReadonlySet<string>) {
   return [...orders.values()].flatMap(({ key, parts, damaged, isCancelled, story }) => {
     if (begun.has(key) || isCancelled) return []
-    const isMissing = ([name, { papers }]: [string, { papers: number }]) =>
-      !papers && name !== damaged && !name.endsWith('#cover')
+    const isMissing = ([name, { papers, isThrownAway }]: [string, Part]) =>
+      !papers && !isThrownAway && name !== damaged && !name.endsWith('#cover')
     return [...parts].some(isMissing) ? [`${story.join('\n')}\n${key} was left behind`] : []
   })
 }
