@@ -39,6 +39,7 @@ export async function initializeAutoPrintSystem(): Promise<void> {
     await unlessReplaced(startCleaner())
     connectOrderLink(deviceId)
     bindPrintQueue()
+    void shellState.autoPrintQueueHandler?.endForciblyFailed()
     const recovery = recovered && settleInterrupted(recovered)
     if (recovery) void wakePrintersAfter(recovery)
     createHealthChecker(deviceId)

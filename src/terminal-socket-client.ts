@@ -86,6 +86,7 @@ export class TerminalSocketClient {
     confirmReceipt: (...order) => this.confirmReceipt(...order),
     stopIntakes: (...message) => this.stopIntakes(...message),
     isWanted: (order) => this.isOrderWanted(order),
+    isPushedSince: (notice) => this.queueStore.isPushedSince(notice),
   })
 
   /** orders on their way into the queue */

@@ -11,23 +11,26 @@ interface Wait<T> {
  */
 export class Happenings<T extends object> {
   readonly all: T[] = []
-  readonly #taken = new WeakSet<T>()
+  /** those that answered no wait yet */
+  readonly #untaken = new Set<T>()
   #waits: Wait<T>[] = []
 
   add(entry: T) {
     this.all.push(entry)
     const wait = this.#waits.find(({ matches }) => matches(entry))
-    if (!wait) return
+    if (!wait) {
+      this.#untaken.add(entry)
+      return
+    }
     this.#waits = this.#waits.filter((other) => other !== wait)
-    this.#taken.add(entry)
     wait.resolve(entry)
   }
 
   next(what: string, matches: (entry: T) => boolean): Promise<T> {
-    const entry = this.all.find((past) => !this.#taken.has(past) && matches(past))
-    if (entry) {
-      this.#taken.add(entry)
-      return Promise.resolve(entry)
+    for (const past of this.#untaken) {
+      if (!matches(past)) continue
+      this.#untaken.delete(past)
+      return Promise.resolve(past)
     }
     const coming = new Promise<T>((resolve, reject) => {
       this.#waits.push({ what, matches, resolve, reject })

@@ -15,7 +15,7 @@ export function followDesktopLog(pc: ShopPc, onEvent: (event: DesktopEvent) => v
   const read = () => {
     const size = fs.statSync(file, { throwIfNoEntry: false })?.size ?? 0
     if (size <= place) return
-    const text = fs.readFileSync(file).subarray(place).toString()
+    const text = readPart(file, place, size).toString()
     // The last line may still be on its way.
     const whole = text.slice(0, text.lastIndexOf('\n') + 1)
     place += Buffer.byteLength(whole)
@@ -25,5 +25,15 @@ export function followDesktopLog(pc: ShopPc, onEvent: (event: DesktopEvent) => v
   return {
     read,
     close: () => watcher.close(),
+  }
+}
+
+function readPart(file: string, start: number, end: number) {
+  const part = Buffer.alloc(end - start)
+  const opened = fs.openSync(file, 'r')
+  try {
+    return part.subarray(0, fs.readSync(opened, part, 0, part.length, start))
+  } finally {
+    fs.closeSync(opened)
   }
 }

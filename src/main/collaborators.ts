@@ -34,6 +34,8 @@ export interface PrintQueueHandler {
   followHandedOver(interrupted: ResetTaskInfo[]): Promise<ResetTaskInfo[]>
   /** carries out what was decided about one of them */
   endInterruption(taskId: string, isWanted: boolean): Promise<void>
+  /** after an update that did not wait for the printing: sees to what it broke off; never fails */
+  endForciblyFailed(): Promise<void>
   start(): QueueReply
   /** wakes the printers of waiting tasks; never fails */
   startAllPrinterQueues(): Promise<void>

@@ -1,4 +1,4 @@
-import { isReplacedBy, isWithdrawnBy } from '../modules/order/order-notices'
+import { isPushedAfter, isReplacedBy, isWithdrawnBy } from '../modules/order/order-notices'
 import type { CloudId } from '../shared/records/cloud'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
 import { Intake } from './intake'
@@ -49,8 +49,8 @@ export const offlineReplay = {
   /** What is on its way into the queue must not get there after what has come now. */
   stopIntakes(this: Client, message: Frame, wasMissed: boolean): void {
     for (const intake of this._intakes) {
-      if (wasMissed && intake.link === this.ws) continue
       const order = { ...intake.message }
+      if (wasMissed && (intake.link === this.ws || isPushedAfter(order, message))) continue
       if (isWithdrawnBy(order, message)) intake.stop('withdrawn')
       else if (isReplacedBy(order, message)) intake.stop('replaced')
     }

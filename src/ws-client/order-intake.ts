@@ -40,7 +40,7 @@ export const orderIntake = {
     try {
       await takeIn(this, intake, frame)
       // What was missed before this push is old by now, which the next link could not tell.
-      if (!this.offlineMessages.isAnswered) this.requestOfflineMessages()
+      askWhatWasMissed(this)
       this._failedIntakes.noteSuccess(name)
       this.offlineMessages.noteTakenIn(frame)
     } catch (error) {
@@ -76,16 +76,27 @@ async function takeIn(client: Client, intake: Intake, frame: OrderFrame) {
   if (!intake.isStopped) announce(client, message, order)
 }
 
+/** the links over which an order has asked what was missed */
+const asked = new WeakSet<object>()
+
+/** Once for hundreds of orders that a link may bring at its beginning: each answer names all of them. */
+function askWhatWasMissed(client: Client) {
+  const { ws, offlineMessages } = client
+  if (!ws || offlineMessages.isAnswered || asked.has(ws)) return
+  asked.add(ws)
+  client.requestOfflineMessages()
+}
+
 /** Completes when nothing that was said before can touch the order any more. */
 async function prepare(client: Client, message: SoundMessage, frame: OrderFrame) {
   const isUnanswered = !client.offlineMessages.isAnswered
   // What was missed before this push may be about something that is here of its order.
   const isUnclear = isUnanswered && client.queueStore.isHere(message.order_id, numberOf(message))
-  if (isUnclear) client.requestOfflineMessages()
+  if (isUnclear) askWhatWasMissed(client)
   const [order] = await Promise.all([
     fetchOrder(client, message),
     client.offlineMessages.hearOrder(frame, isUnclear),
-    getOrderAbandon().written(),
+    getOrderAbandon().whenTakenBack(message.order_id),
   ])
   return order
 }

@@ -3,11 +3,14 @@ import '../modules/print-queue/road/test-mocks'
 
 import fs from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Frame } from '../../sim/cloud/shop'
 import { getDefaultDownloadDir } from '../modules/auto-print/download-dir'
+import { isOrder, isOrderNotice } from '../modules/order/order-notices'
 import { beginDay, forgetTimers } from '../modules/print-queue/road/test-clock'
 import { setUpPc } from '../modules/print-queue/road/test-program'
 import type { MemoryDisk } from '../modules/test-tools/memory-disk'
 import { shellState } from '../shell-state'
+import type { Manner } from './lives/test-cloud'
 import { Life } from './lives/test-life'
 
 /** More of them find rarer faults: `ORDER_LIVES=10000 npx vitest run --project main order-lives` */
@@ -26,10 +29,10 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-async function live(seed: number) {
+async function live(seed: number, manner?: Manner) {
   const random = beginDay(seed)
   disk.format()
-  const faults = await new Life(random, disk, seed * 1000).run()
+  const faults = await new Life(random, disk, seed * 1000, manner).run()
   disk.endProgram()
   forgetTimers()
   fs.rmSync(getDefaultDownloadDir(), { recursive: true, force: true })
@@ -66,3 +69,27 @@ test.each(
     for (let seed = first; seed < end; seed++) expect(await live(seed), `life ${seed}`).toEqual([])
   },
 )
+
+const ordersFirst = (messages: Frame[]) => [
+  [...messages.filter(isOrder), ...messages.filter((frame) => !isOrder(frame))],
+]
+
+test.each<[string, Manner]>([
+  ['tells nothing again that it has told', { tellsOnce: true }],
+  ['answers twice', { answers: (messages) => [messages, messages] }],
+  ['lists the orders first', { answers: ordersFirst }],
+  ['tells at each answer all that it ever said', { forgetsNothing: true }],
+  ['does both', { forgetsNothing: true, answers: ordersFirst }],
+  [
+    'writes numbers as texts',
+    { says: (frame) => ({ ...frame, order_id: frame.order_id && String(frame.order_id) }) },
+  ],
+  ['gives no times', { says: ({ timestamp: _, ...frame }) => frame }],
+  [
+    'names an order by its number only',
+    { says: (frame) => (isOrderNotice(frame) ? { ...frame, order_id: undefined } : frame) },
+  ],
+])('a server that %s loses no order', async (_manner, manner) => {
+  for (let seed = 1; seed <= 130; seed++)
+    expect(await live(seed, manner), `life ${seed}`).toEqual([])
+})

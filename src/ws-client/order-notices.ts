@@ -29,7 +29,9 @@ export const orderNotices = {
       const { length } = removed
       const details = { removed_count: length }
       if (!length)
-        return isRepeated ? skip(CANCEL, order) : tell(this, 'cancelMiss', 'info', order, details)
+        return isRepeated
+          ? skip(CANCEL, '取消', order)
+          : tell(this, 'cancelMiss', 'info', order, details)
       tell(this, 'cancelled', 'warning', order, details)
       this.notifyQueueUpdate()
       this.safeSendToRenderer('print-queue-updated')
@@ -54,7 +56,7 @@ export const orderNotices = {
         this.notifyQueueUpdate()
         this.safeSendToRenderer('print-queue-updated')
         this.safeSendToRenderer('complete-order-processed', { ...order.given, moved_count })
-      } else if (isRepeated) skip(COMPLETE, order)
+      } else if (isRepeated) skip(COMPLETE, '完成', order)
       else tell(this, 'completeMiss', 'info', order, { removed_count: 0 })
     } catch (error) {
       console.error(`[${COMPLETE}] 处理完成通知失败:`, error)
@@ -106,8 +108,8 @@ function forget({ queueStore }: Client, { id, sn }: NoticeOrder, removed: PrintT
 
 const hasPrinted = ({ items = [] }: PrintTask) => items.some(({ status }) => status === 'completed')
 
-const skip = (tag: string, order: NoticeOrder) =>
-  console.log(`[${tag}] 订单已处理过该消息，没有新的任务: ${inWords(order)}`)
+const skip = (tag: string, what: string, order: NoticeOrder) =>
+  console.log(`[${tag}] 订单已处理过${what}消息，跳过重复通知: ${inWords(order)}`)
 
 /** Takes all that is here of the order out of the queue and the records. */
 async function remove(client: Client, { id, sn }: NoticeOrder, logTag: string) {

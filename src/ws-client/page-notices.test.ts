@@ -19,7 +19,7 @@ test('a burst of changes gives the page one list, also when the link ends before
   }
   expect(shop.heard('queue-file-changed')).toEqual([])
   await vi.advanceTimersByTimeAsync(150)
-  expect(shop.heard('auto-print-queue-updated')).toEqual([{ queue: [] }])
+  expect(shop.heard('auto-print-queue-updated')).toMatchObject([{ queue: [] }])
   client.notifyQueueUpdate()
   client.disconnect()
   await vi.advanceTimersByTimeAsync(1000)

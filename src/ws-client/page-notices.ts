@@ -66,11 +66,10 @@ function wakePrinters(client: Client) {
 function pushQueue(client: Client) {
   clearTimeout(client._queueUpdateTimerId ?? undefined)
   client._queueUpdateTimerId = null
-  const queue = client.printQueue
-  client.safeSendToRenderer('auto-print-queue-updated', { queue })
+  client.queueManager?.notifyQueueUpdate()
   client.safeSendToRenderer('queue-file-changed', {
     type: 'queue-updated',
     timestamp: Date.now(),
-    queueLength: queue.length,
+    queueLength: client.printQueue.length,
   })
 }

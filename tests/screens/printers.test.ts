@@ -115,12 +115,14 @@ test('by keyboard alone, the focus stays with its printer, and goes on to the ne
   const { page } = stage
   const focused = () =>
     page.evaluate(() => document.activeElement?.closest('li')?.textContent ?? '')
+  const question = page.locator('.el-message-box')
   await rows(stage).nth(1).getByRole('switch').press('Space')
-  await page.locator('.el-message-box').waitFor()
+  await question.waitFor()
   await page.keyboard.press('Escape')
   await expect.poll(focused).toContain('二楼彩色打印机')
+  await question.waitFor({ state: 'detached' })
   await rowButton(stage, 1, 'delete').press('Enter')
-  await page.locator('.el-message-box').waitFor()
+  await question.waitFor()
   await page.clock.runFor(1000) // time to read
   await page.keyboard.press('Enter')
   await expect.poll(focused).toContain('柜台打印机')

@@ -1,5 +1,6 @@
 import type { BrowserWindow } from 'electron'
 import { getOrderAbandon } from '../../modules/order/order-abandon'
+import { endViewers } from '../../modules/print-queue/hand-over'
 import { saveOrders } from '../../quit'
 import { shellState } from '../../shell-state'
 import { attempt } from '../attempt'
@@ -20,6 +21,7 @@ export function watchSessionEnd(window: BrowserWindow): void {
     // The reason of an update stands: the installer starts the new version.
     if (!shellState.isUpdating) writeExitFlag('normal')
     void attempt('SessionEnd', "the watchdog's end", stopWatchdog)
+    endViewers(shellState.unifiedQueueManager?.queue ?? [])
     // The notices first: a removed task must not be gone without its own.
     getOrderAbandon().saveAtOnce()
     shellState.unifiedQueueManager?.saveAtOnce()

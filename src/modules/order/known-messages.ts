@@ -33,9 +33,12 @@ export class KnownMessages {
     return [idText(type) || 'unknown', idText(order_id) || 'unknown', time].join('_')
   }
 
-  /** The groups of an order, one for each printer, may have been sent at the same time. */
+  /**
+   * The groups of an order, one for each printer, may have been sent at the same time, and so may notices that
+   * name their orders by the number only.
+   */
   protected nameOf(message: OrderFrame): string {
     const { group_id } = (message.order_data ?? {}) as OrderData
-    return `${this.generateMessageId(message)}#${idText(group_id)}`
+    return [this.generateMessageId(message), idText(group_id), idText(message.order_sn)].join('#')
   }
 }

@@ -1,7 +1,13 @@
 import { isRecord } from '../../shared/checked-values'
 import { JoinedFile } from '../joined-file'
 import { KnownMessages } from './known-messages'
-import { isOrder, isReplacedBy, isWithdrawnBy, type OrderFrame } from './order-notices'
+import {
+  isOrder,
+  isPushedAfter,
+  isReplacedBy,
+  isWithdrawnBy,
+  type OrderFrame,
+} from './order-notices'
 
 /** Older notices are no longer acted on; handled entries stay as history for as long. */
 export const MAX_AGE_FOR_NON_ORDER_MS = 24 * 60 * 60 * 1000
@@ -95,7 +101,9 @@ export class MessageList extends KnownMessages {
   /** What came of an order before this message, and is not in the queue yet, prints no more, or only once. */
   protected outdate(message: OrderFrame, wasMissed = false) {
     this.options.stopIntakes?.(message, wasMissed)
-    this.withdraw((order) => isWithdrawnBy(order, message))
+    this.withdraw(
+      (order) => isWithdrawnBy(order, message) && !(wasMissed && isPushedAfter(order, message)),
+    )
     for (const entry of this.messages) {
       if (entry.processed || !isReplacedBy(entry.originalMessage, message)) continue
       // Without a receipt, which would stand for the new push.

@@ -197,11 +197,28 @@ test('handled notices are remembered across starts until they are rolled back', 
   expect(fs.readFileSync(file, 'utf8')).toBe('["old"]')
 })
 
-test('a server that never tells what was missed holds up an order once, not for ever', async () => {
-  const order = { type: 'reprint_order', order_id: 7, timestamp: 'noon' }
+test('a server that never tells what was missed holds up an order, and refuses none for ever', async () => {
   messages.beginLink(false)
-  const refused = expect(messages.hearOrder(order, true)).rejects.toThrow()
+  known = { 8: 'inRecords' }
+  const taken = vi.fn()
+  void messages.hearOrder(frame('reprint_order', 7), true).then(taken)
+  const refused = expect(messages.hearOrder(order(8), true)).rejects.toThrow()
   await vi.advanceTimersByTimeAsync(15_000)
   await refused
-  await expect(messages.hearOrder({ ...order, timestamp: 'one' }, true)).resolves.toBeUndefined()
+  expect(taken).toHaveBeenCalled()
+  await expect(messages.hearOrder(order(8), true)).resolves.toBeUndefined()
+  messages.beginLink(true)
+  const confirmed = expect(messages.hearOrder(order(8), true)).resolves.toBeUndefined()
+  await vi.advanceTimersByTimeAsync(15_000)
+  await confirmed
+})
+
+test('what a link was told long after it came back is new, also without an answer', async () => {
+  const cancel = (time: string) => messages.hearNotice(frame('cancel_print_order', 1, time))
+  cancel('noon')
+  messages.beginLink(true)
+  cancel('a copy')
+  await vi.advanceTimersByTimeAsync(60_000)
+  cancel('in the evening')
+  await vi.waitFor(() => expect(handled).toHaveLength(2))
 })

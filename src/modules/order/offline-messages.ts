@@ -16,6 +16,7 @@ import {
   isNoticeAbout,
   isOrder,
   isOrderNotice,
+  isPushedAfter,
   isWithdrawnBy,
   type OrderFrame,
 } from './order-notices'
@@ -26,6 +27,8 @@ const STARTUP_PAUSE_MS = 1000
 /** An order does not wait for ever for a file that another program holds. */
 const LONGEST_NOTE_MS = 60_000
 const LONGEST_ANSWER_MS = 15_000
+/** from the server's hand to this one */
+const ANSWER_TAKES_MS = 2000
 
 export interface OfflineMessagesOptions extends MessageListOptions {
   /** for orders and their notices the end of the handling, which may fail */
@@ -39,6 +42,8 @@ export interface OfflineMessagesOptions extends MessageListOptions {
   getStartupState?: () => boolean
   /** whether an order that has just come is to be taken in at all */
   isWanted?: (order: OrderFrame) => boolean
+  /** whether what is here of an order was pushed after this notice about it */
+  isPushedSince?: (notice: OrderFrame) => boolean
 }
 
 /** Null when there is no data folder. */
@@ -68,6 +73,10 @@ export class OfflineMessages extends MessageList {
   private readonly returned = new Set<OfflineMessage>()
   /** this link's server has been asked what was missed, and has not answered in time */
   private isServerMute = false
+  /** as those of the links before, so many in a row */
+  private muteLinks = 0
+  /** stands for the latest link */
+  private link = {}
   /** wait for the server's next answer */
   private waiters: (() => void)[] = []
 
@@ -77,8 +86,9 @@ export class OfflineMessages extends MessageList {
 
   /** `asksForMissed`: the server answers with ordinary messages before it answers the real question. */
   beginLink(asksForMissed: boolean): void {
+    this.link = {}
     this.isServerMute = false
-    this.toldAgain.beginLink(asksForMissed)
+    this.toldAgain.beginLink(asksForMissed ? this.heard() : [])
   }
 
   /** This link has brought the server's answer about missed messages. */
@@ -95,8 +105,8 @@ export class OfflineMessages extends MessageList {
 
   /** A notice has come over the link. */
   hearNotice(notice: OrderFrame): void {
-    const isNew = this.toldAgain.isNew(notice, this.heard())
-    if (!isNew || this.isMessageProcessed(notice)) return
+    if (!this.toldAgain.isNew(notice) || this.isMessageProcessed(notice)) return
+    if (this.toldAgain.isRepeating && this.options.isPushedSince?.(notice)) return
     this.recordProcessedMessage(notice)
     const entry = this.keep(notice)
     if (this.toldAgain.willComeAgain(notice)) entry.comesAgain = true
@@ -112,20 +122,30 @@ export class OfflineMessages extends MessageList {
     const own = this.findInHand(order)
     if (!own) this.outdate(order)
     if (!own && !this.isAnswered) {
-      if (isUnclear && !this.isServerMute) await this.untilAnswered()
-      else this.toldAgain.noteOrder(order)
+      if (isUnclear && !this.isServerMute) await this.untilAnswered(order)
+      if (!this.isAnswered) this.toldAgain.noteOrder(order)
     }
     await this.carryOutBefore(order, own)
     const isNoted = !this.file.isUnsaved || !this.heard().some((each) => isNoticeAbout(order, each))
     if (!isNoted) await within(LONGEST_NOTE_MS, this.file.written(), undefined)
   }
 
-  /** Fails when no answer comes: the order is not confirmed, and comes again. The next time it does not wait. */
-  private async untilAnswered() {
+  /**
+   * When no answer comes, an order that is not known here is taken in all the same. A known one fails: it would
+   * only be confirmed, though it may have been withdrawn and ordered anew. It comes again, and does not wait. Of a
+   * server that does not answer on the next link either nothing more is to be expected.
+   */
+  private async untilAnswered(order: OrderFrame) {
     const isAnswered = new Promise<boolean>((resolve) => this.waiters.push(() => resolve(true)))
+    const { link } = this
     if (await within(LONGEST_ANSWER_MS, isAnswered, false)) return
-    this.isServerMute = true
-    throw new Error('nobody knows yet what was said before')
+    if (link === this.link && !this.isServerMute) {
+      this.isServerMute = true
+      this.muteLinks++
+    }
+    const isKnown = order.type === 'new_print_order' && this.findOrder(order)
+    if ((isKnown && this.muteLinks < 2) || link !== this.link)
+      throw new Error('nobody knows yet what was said before')
   }
 
   private heard() {
@@ -148,7 +168,7 @@ export class OfflineMessages extends MessageList {
   /** All of it in one step: whatever is said from now on finds it here. */
   private takeIn(list: OrderFrame[]) {
     const heard = this.heard()
-    const news = this.toldAgain.takeAnswer(list, heard)
+    const news = this.toldAgain.takeAnswer(inTurn(list), heard)
     for (const entry of this.messages) delete entry.comesAgain
     if (heard.length) this.save()
     // An order that was handled before is judged anew: it may have been withdrawn since.
@@ -161,6 +181,7 @@ export class OfflineMessages extends MessageList {
       try {
         const name = this.nameOf(message)
         if (known.has(name)) continue
+        if (isOrderNotice(message) && this.options.isPushedSince?.(message)) continue
         known.add(name)
         if (!isOrder(message) || (this.options.isWanted?.(message) ?? true))
           this.keep(message, true)
@@ -168,6 +189,7 @@ export class OfflineMessages extends MessageList {
         console.error('[OfflineMessages] 离线消息无法接收:', error)
       }
     }
+    this.muteLinks = 0
     for (const goOn of this.waiters.splice(0)) goOn()
   }
 
@@ -265,7 +287,10 @@ export class OfflineMessages extends MessageList {
   /** By a notice that came while nobody had read the file with this order. */
   private isWithdrawnLater({ originalMessage: order, receivedAt }: OfflineMessage) {
     return this.messages.some(
-      (other) => other.receivedAt > receivedAt && isWithdrawnBy(order, other.originalMessage),
+      ({ originalMessage: notice, ...other }) =>
+        other.receivedAt > receivedAt &&
+        isWithdrawnBy(order, notice) &&
+        !isPushedAfter(order, notice),
     )
   }
 
@@ -305,4 +330,22 @@ export class OfflineMessages extends MessageList {
     const entries = [...this.inHand.keys()]
     return entries.find((entry) => isDeepStrictEqual(entry.originalMessage, message))
   }
+}
+
+/**
+ * Some servers list the orders first. A notice goes before them when it was sent before its order was pushed, or has
+ * its time from this answer: such a list names the orders that are open, whatever was said of them before.
+ */
+function inTurn(list: OrderFrame[]) {
+  const orders = list.filter(isOrder)
+  const isEarly = (message: OrderFrame) =>
+    isOrderNotice(message) &&
+    (isOfThisMoment(message) || orders.some((order) => isPushedAfter(order, message)))
+  return [...list.filter(isEarly), ...list.filter((message) => !isEarly(message))]
+}
+
+/** Times come in seconds, in milliseconds or as text. */
+function isOfThisMoment({ timestamp = '' }: OrderFrame) {
+  const time = Number(timestamp) || Date.parse(String(timestamp))
+  return [time, time * 1000].some((moment) => Math.abs(Date.now() - moment) < ANSWER_TAKES_MS)
 }

@@ -92,6 +92,7 @@ test('a notice that the cloud refuses waits longer each time, is never dropped a
   const order = { order_id: 1, order_sn: 1 }
   expect(logged('warn')).toEqual([
     ['abandon_retry', { ...order, retries: 1, detail: '回传失败，1000ms 后重试: HTTP 500' }],
+    ['abandon_retry', { ...order, retries: 2, detail: '回传失败，2000ms 后重试: HTTP 500' }],
   ])
   expect(logged('error')).toMatchObject([
     ['abandon_failed', { ...order, retries: 3, reason: 'dead_letter' }],
@@ -113,8 +114,15 @@ test('a deleted order stays deleted until it is pushed anew, which takes its not
   expect(outbox.hear(part(2, 'noon'))).toBe('is given up')
   expect(outbox.getPendingCount()).toBe(1)
   expect(outbox.hear(part(2, 'later'))).toBe('is wanted')
-  await outbox.written()
+  await outbox.whenTakenBack(7)
   expect([stored(), outbox.getPendingCount()]).toEqual([[], 0])
+})
+
+test('of pushes without a time the next one brings a deleted order back', () => {
+  const outbox = new OrderAbandon()
+  outbox.addAbandon(7)
+  outbox.notePart({ order_id: 7 })
+  expect([outbox.hear({ order_id: 7 }), outbox.getPendingCount()]).toEqual(['is wanted', 0])
 })
 
 test('a push that meets the notice on its way has to come again, and the notice goes no second time', async () => {

@@ -63,7 +63,7 @@ export async function downloadOrderFiles(options: DownloadOptions): Promise<Down
     isPhoto ? '' : fetchPickupCode(order, options),
     downloads,
   ])
-  if (!files.length) console.warn(`[OrderIntake] 订单 ${orderSn} 没有可下载的打印文件`)
+  if (!files.length) console.warn(`[离线订单] 订单 ${orderSn} 没有可下载的打印文件`)
   if (failures.length) {
     throw new Error(
       `订单 ${orderSn} 有 ${failures.length} 个打印文件下载失败: ${failures.join('; ')}`,

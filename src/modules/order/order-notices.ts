@@ -42,10 +42,22 @@ const groupOf = ({ order_data }: OrderFrame) => (order_data as OrderData | undef
 export const isNoticeAbout = (message: OrderFrame, notice: OrderFrame): boolean =>
   isOrderNotice(notice) && isSameOrder(message, notice)
 
-/** Two notices that say the same of one order have the same; empty when no order is named. */
-export function sayingOf(notice: OrderFrame): string {
-  const order = idText(notice.order_id) || idText(notice.order_sn)
-  return order && `${actionOf(notice)} ${order}`
+/** Whether two notices say the same of one order, which each may name in its own way. */
+export const isSameSaying = (one: OrderFrame, other: OrderFrame): boolean =>
+  actionOf(one) === actionOf(other) && isSameOrder(one, other)
+
+/**
+ * Whether the server's own times tell that the order was pushed after the notice was sent. That of a copy may be
+ * any later one, so that the opposite proves nothing.
+ */
+export const isPushedAfter = (order: OrderFrame, notice: OrderFrame): boolean =>
+  isOrder(order) && isSameOrder(order, notice) && isLater(order.timestamp, notice.timestamp)
+
+/** Times of one form can be compared as texts; about others nothing is known. */
+export function isLater(time: unknown, other: unknown): boolean {
+  const formOf = (text: string) => text.replace(/\d/g, '0')
+  const [one, two] = [idText(time), idText(other)]
+  return formOf(one) === formOf(two) && one > two
 }
 
 function isSameOrder(message: OrderFrame, notice: OrderFrame) {

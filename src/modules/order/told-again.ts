@@ -1,8 +1,10 @@
 import { idText } from '../../shared/checked-values'
-import { isOrderNotice, isWithdrawnBy, type OrderFrame, sayingOf } from './order-notices'
+import { isOrderNotice, isSameSaying, isWithdrawnBy, type OrderFrame } from './order-notices'
 
 /** The server tells these over the link, and once more with its next answer about missed messages. */
 const ALWAYS_TOLD_AGAIN = ['cancel_print_order', 'complete_print_order']
+/** A link that is back has brought all copies by then. Later on everything is new, whether or not an answer came. */
+const LATEST_COPY_MS = 60_000
 
 /**
  * Tells a new notice from one that was heard before.
@@ -15,55 +17,73 @@ const ALWAYS_TOLD_AGAIN = ['cancel_print_order', 'complete_print_order']
  * in the same order. Hence the first notices of a kind about an order are those heard since its last answer, and
  * only what goes beyond their number is new.
  *
+ * A server may repeat less than this, or more, or in another order. Where its own times tell that an order was
+ * pushed after a notice, they count. What is unclear beyond that lets the order print: a cancelled order that comes
+ * out costs less than a paid one that never does. Only a server that went on telling old notices with an ever new
+ * time could still withdraw what was pushed since.
+ *
  * What was heard since the last answer has to outlast the program: the caller keeps it with its messages.
  */
 export class ToldAgain {
-  /** how often this link has said each thing, as long as copies may come */
-  private repeated: Map<string, number> | undefined
+  /** what was heard before this link, which has not repeated it yet */
+  private expected: OrderFrame[] = []
+  private copiesEndAt = 0
   /** new orders that this link has brought before its answer */
   private pushed: OrderFrame[] = []
+  /** what this link's answers have told: another one may tell it once more */
+  private answered: OrderFrame[] = []
   isAnswered = false
 
-  beginLink(asksForMissed: boolean) {
-    this.repeated = asksForMissed ? new Map() : undefined
+  /** `heard`: what may come over this link as a copy, before its answer. */
+  beginLink(heard: OrderFrame[]) {
+    this.expected = [...heard]
+    this.copiesEndAt = performance.now() + LATEST_COPY_MS
     this.pushed = []
+    this.answered = []
     this.isAnswered = false
   }
 
+  /** Some servers never answer: only what names the order is kept. */
   noteOrder({ type, order_id, order_data }: OrderFrame) {
-    this.pushed.push({ type, order_id, order_data })
+    const { order_no, order_sn } = (order_data ?? {}) as OrderFrame
+    this.pushed.push({ type, order_id, order_data: { order_no, order_sn } })
+  }
+
+  /** Copies may still come over the link. */
+  get isRepeating(): boolean {
+    return !this.isAnswered && performance.now() < this.copiesEndAt
   }
 
   /** Whether a notice that comes over the link says something new. */
-  isNew(notice: OrderFrame, heard: OrderFrame[]): boolean {
-    return !this.repeated || isBeyond(notice, heard, this.repeated)
+  isNew(notice: OrderFrame): boolean {
+    return !this.isRepeating || !takeFrom(this.expected, notice)
   }
 
   /** Whether the next answer may say the same once more. */
   willComeAgain(notice: OrderFrame): boolean {
-    if (!sayingOf(notice)) return false
+    if (!notice.order_id && !notice.order_sn) return false
     return !this.isAnswered || ALWAYS_TOLD_AGAIN.includes(idText(notice.type))
   }
 
-  /** What is new in an answer. From here on the server counts anew, too. */
+  /** What is new in an answer, beside what was heard since the last one. From here on the server counts anew, too. */
   takeAnswer(messages: OrderFrame[], heard: OrderFrame[]): OrderFrame[] {
     const { pushed } = this
-    const told = new Map<string, number>()
-    this.beginLink(false)
+    const expected = [...heard, ...this.answered]
+    this.answered.push(...messages.filter(isOrderNotice))
+    this.pushed = []
     this.isAnswered = true
     return messages.filter(
       (message) =>
         !isOrderNotice(message) ||
         // What was missed was said before the link was there, and so before all that came over it.
-        (isBeyond(message, heard, told) && !pushed.some((order) => isWithdrawnBy(order, message))),
+        (!takeFrom(expected, message) && !pushed.some((order) => isWithdrawnBy(order, message))),
     )
   }
 }
 
-/** Counts the notice, too. */
-function isBeyond(notice: OrderFrame, heard: OrderFrame[], told: Map<string, number>) {
-  const saying = sayingOf(notice)
-  const count = (told.get(saying) ?? 0) + 1
-  told.set(saying, count)
-  return !saying || count > heard.filter((message) => sayingOf(message) === saying).length
+/** Each notice that was heard accounts for one copy. Tells whether there was one that says the same. */
+function takeFrom(heard: OrderFrame[], notice: OrderFrame) {
+  const index = heard.findIndex((each) => isSameSaying(each, notice))
+  if (index >= 0) heard.splice(index, 1)
+  return index >= 0
 }

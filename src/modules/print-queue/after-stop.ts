@@ -2,22 +2,26 @@ import type { HandedOverJob, PrintTask } from '../../shared/records/print-task'
 import type { ResetTaskInfo } from '../../shared/records/queue-data'
 import { delay, within } from '../../shared/time-limit'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
-import { giveUpWaiting } from './give-up'
+import {
+  type BegunDocument,
+  findDocuments,
+  findWhenPossible,
+  LOOK_INTERVAL_MS,
+  PATIENCE_MS,
+} from './begun-documents'
+import { failRest, giveUpWaiting } from './give-up'
 import { HandOver, isHandedOver, isOpen } from './hand-over'
 import { completeItem } from './item-states'
 import { removeJob } from './job-removal'
 import { PrintRun } from './print-run'
 import { printerOf } from './queue-ops'
 import type { Submission } from './submissions'
-import { isDeleting, isSpooling, jobIdOf, SubmittedJob } from './submitted-job'
 import { isCancelled } from './taken-back'
-import type { JobConfirmResult, ListedJob, TaskPrintJob } from './types'
+import { followConfirmation } from './task-run'
+import type { JobConfirmResult, TaskPrintJob } from './types'
 
 /** The question to the operator does not wait longer than this for the spooler. */
 const FIRST_LOOK_MS = 2000
-const LOOK_INTERVAL_MS = 200
-/** After a start of Windows its spooler may need a minute, and nobody answers for longer. */
-const PATIENCE_MS = 2 * 60_000
 
 /**
  * What a stop of the program has left with Windows, which goes on printing it. An order that Windows has
@@ -48,6 +52,24 @@ export const afterStop = {
     if (isWanted && !this.isPaused) void this.startAllPrinterQueues()
     await Promise.all([counted, ended])
   },
+
+  /**
+   * An update that did not wait has called these orders failed while they printed. By now Windows may have one
+   * whole; of every other the rest prints again by the operator's hand. Never fails.
+   */
+  async endForciblyFailed(this: Handler): Promise<void> {
+    const store = this.queueManager
+    const isMeant = ({ id, status }: PrintTask) =>
+      status === 'failed' && !this._isTaskBeingExecuted(id)
+    const end = async ({ id }: PrintTask) => {
+      await takeBackBegun(this, id)
+      if (followIfHandedOver(this, id)) return
+      store?.changeQueue((queue) => countHandedOver(queue, id)).catch(() => {})
+      const task = store?.getTask(id)
+      if (task) await failRest(this, task)
+    }
+    await Promise.all(store?.queue.filter(isMeant).map(end) ?? [])
+  },
 }
 
 /** Sees an order through of which Windows has everything. False: somebody has to decide about it. */
@@ -62,7 +84,8 @@ function followIfHandedOver(handler: Handler, taskId: string): boolean {
   const run = new PrintRun(task, handler.readQueueFile(false), printerName)
   const submissions = (task.handedOver ?? []).flatMap((note) => toSubmissions(handler, run, note))
   // Nothing is left of the time that the print was to take.
-  void handler._confirmFallbackJobsInBackground(run, submissions, -Infinity)
+  const end = handler._confirmFallbackJobsInBackground(run, submissions, -Infinity)
+  void followConfirmation(handler, task, end)
   return true
 }
 
@@ -95,12 +118,15 @@ async function follow(
   note: HandedOverJob,
   handOver: HandOver,
 ): Promise<JobConfirmResult> {
-  const { job, found } = findJob(handler, task, note, await listWhenPossible(handler, printerName))
-  if (!found.length) return { confirmed: true }
+  const [document] = await findWhenPossible(handler, task, [note])
+  if (!document?.job.hasEntered) return { confirmed: true }
+  const { job } = document
   job.handOver = handOver
   job.isCancelled = () => isCancelled(handler, task)
   return handler._confirmPrintJobAfterSubmit(printerName, job)
 }
+
+const begunIn = ({ handedOver = [] }: PrintTask) => handedOver.filter(({ isWhole }) => !isWhole)
 
 /**
  * The viewer goes on without the program that has started it, and the printer may be through with the
@@ -111,10 +137,10 @@ async function watchBegun(handler: Handler, taskId: string): Promise<void> {
   const look = async () => {
     const task = handler.queueManager?.getTask(taskId)
     if (!task?.wasProcessing || !begunIn(task).length) return false
-    const whole = await findWhole(handler, task)
+    const documents = await findDocuments(handler, task, begunIn(task))
     // Somebody has answered meanwhile.
     if (handler._isTaskBeingExecuted(taskId)) return false
-    noteAsWhole(handler, whole)
+    void noteWhole(handler, documents)
     return performance.now() - startedAt < PATIENCE_MS
   }
   const goOn = async () => {
@@ -124,28 +150,6 @@ async function watchBegun(handler: Handler, taskId: string): Promise<void> {
   if (await look()) void goOn()
 }
 
-interface WholeJob {
-  note: HandedOverJob
-  ids: number[]
-}
-
-/** What was only begun when the program ended, and what Windows has got whole by now. */
-async function findWhole(handler: Handler, task: PrintTask): Promise<WholeJob[]> {
-  const jobs = (await list(handler, printerOf(task))) ?? []
-  return begunIn(task).flatMap((note) => {
-    const { job, found } = findJob(handler, task, note, jobs)
-    return isComplete(found, note) ? { note, ids: [...job.ids] } : []
-  })
-}
-
-function noteAsWhole({ queueManager }: Handler, whole: WholeJob[]) {
-  if (!whole.length) return
-  const change = () => {
-    for (const { note, ids } of whole) Object.assign(note, { isWhole: true, ids })
-  }
-  queueManager?.changeQueue(change).catch(() => {})
-}
-
 /** Deletes what Windows has got half; nobody else may touch the task meanwhile. */
 async function takeBackBegun(handler: Handler, taskId: string): Promise<void> {
   const task = handler.queueManager?.getTask(taskId)
@@ -153,45 +157,39 @@ async function takeBackBegun(handler: Handler, taskId: string): Promise<void> {
   const printerName = printerOf(task)
   handler._heldTasks.hold(printerName, structuredClone(task))
   try {
-    const jobs = await listWhenPossible(handler, printerName)
-    noteAsWhole(handler, await findWhole(handler, task))
-    for (const note of begunIn(task)) {
-      const { job, found } = findJob(handler, task, note, jobs)
-      const removal = found.length && (await removeJob(handler, printerName, job))
-      if (removal === 'left') noteAsWhole(handler, [{ note, ids: [...job.ids] }])
+    const documents = await findWhenPossible(handler, task, begunIn(task))
+    void noteWhole(handler, documents)
+    const unfinished = documents.filter(({ state }) => state === 'coming' || state === 'half')
+    // Should the program stop now, a document that is gone has not come out.
+    await changeNotes(handler, unfinished, () => ({ isUnderWay: false }))
+    for (const document of unfinished) {
+      const removal = await removeJob(handler, printerName, document.job)
+      const hasCome = removal === 'left' && document.state === 'coming'
+      if (hasCome) void noteWhole(handler, [{ ...document, state: 'whole' }])
     }
   } finally {
     handler._heldTasks.release(taskId)
   }
 }
 
-/** Half a job looks whole once its viewer has ended, as with the session of Windows: then its pages tell. */
-function isComplete(found: ListedJob[], { pageCount, ids }: HandedOverJob) {
-  if (!found.length || found.some((job) => isSpooling(job) || isDeleting(job))) return false
-  const pages = found.reduce((sum, { TotalPages }) => sum + Number(TotalPages ?? 0), 0)
-  // Some drivers count none. One with an id has been whole before, and was to be deleted.
-  return !pages || pages >= pageCount || ids.length > 0
-}
+const noteWhole = (handler: Handler, documents: BegunDocument[] = []) =>
+  changeNotes(
+    handler,
+    documents.filter(({ state }) => state === 'whole'),
+    ({ job }) => ({ isWhole: true, ids: [...job.ids] }),
+  )
 
-const begunIn = ({ handedOver = [] }: PrintTask) => handedOver.filter(({ isWhole }) => !isWhole)
-
-/**
- * What the printer has now of a document. Its name alone does not tell: there may be another print of the same
- * file. Nor does its id, which a spooler that has started anew gives to another job.
- */
-function findJob(handler: Handler, task: PrintTask, note: HandedOverJob, listed: ListedJob[]) {
-  const { document, before, ids } = note
-  const others = (handler.queueManager?.queue ?? [])
-    .filter((other) => other.id !== task.id && printerOf(other) === printerOf(task))
-    .flatMap(({ handedOver = [] }) => handedOver)
-  const isOwn = (each: ListedJob) => {
-    const id = jobIdOf(each) ?? Number.NaN
-    return ids.length ? ids.includes(id) : !others.some((other) => other.ids.includes(id))
-  }
-  const isUnsure =
-    !before || others.some((other) => !other.ids.length && other.document === document)
-  const job = new SubmittedJob(before ?? [], document)
-  return { job, found: job.find(ids.length || !isUnsure ? listed.filter(isOwn) : []) }
+/** Never fails: what the disk refuses, the store writes later. */
+async function changeNotes(
+  { queueManager }: Handler,
+  documents: BegunDocument[],
+  change: (document: BegunDocument) => Partial<HandedOverJob>,
+) {
+  if (!documents.length) return
+  const changed = queueManager?.changeQueue(() => {
+    for (const document of documents) Object.assign(document.note, change(document))
+  })
+  await changed?.catch(() => {})
 }
 
 function countHandedOver(queue: PrintTask[], taskId: string) {
@@ -207,24 +205,4 @@ function countHandedOver(queue: PrintTask[], taskId: string) {
     }
   }
   delete task.handedOver
-}
-
-/** Undefined: the spooler does not answer, or there is no job list. */
-async function list(handler: Handler, printerName: string): Promise<ListedJob[] | undefined> {
-  try {
-    return await handler._printersNativeModule?.listActiveJobs(printerName)
-  } catch {
-    return undefined
-  }
-}
-
-/** Waits for the spooler, but not for ever: its printer may be gone. */
-async function listWhenPossible(handler: Handler, printerName: string): Promise<ListedJob[]> {
-  const startedAt = performance.now()
-  while (handler._printersNativeModule && performance.now() - startedAt < PATIENCE_MS) {
-    const jobs = await list(handler, printerName)
-    if (jobs) return jobs
-    await delay(LOOK_INTERVAL_MS)
-  }
-  return []
 }

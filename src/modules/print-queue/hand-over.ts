@@ -35,6 +35,12 @@ export class HandOver {
     await within(NOTE_LIMIT_MS, this.store(), undefined)
   }
 
+  /** The viewer has started. Nobody waits for the disk. */
+  isUnderWay() {
+    this.note.isUnderWay = true
+    void this.store()
+  }
+
   /**
    * Windows has all of it: from now on it comes out, whatever becomes of this program. Nobody waits for the
    * disk: a start that finds the document only begun looks for it in the printer's queue.
@@ -52,8 +58,9 @@ export class HandOver {
    * refused: after a stop a deleted document must not count as printed. Until it is gone it may come out.
    */
   async isTakenBack() {
-    if (!this.note.isWhole) return
+    if (!this.note.isWhole && !this.note.isUnderWay) return
     this.note.isWhole = false
+    this.note.isUnderWay = false
     await this.store()
   }
 
@@ -83,6 +90,11 @@ function noteOf(task: PrintTask, jobs: TaskPrintJob[]): HandedOverJob {
       orderItem ? (task.items?.indexOf(orderItem) ?? []) : [],
     ),
   }
+}
+
+/** Windows ends its session, and with it every viewer. */
+export function endViewers(queue: readonly PrintTask[]) {
+  for (const note of queue.flatMap(({ handedOver = [] }) => handedOver)) note.isUnderWay = false
 }
 
 /** Windows has all that is left to print of the task. */

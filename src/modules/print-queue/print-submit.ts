@@ -109,6 +109,7 @@ async function handOver(
     if (isWanted?.() === false) return takenBack()
     const printing = startPrinting(filePath, printerName, settings)
     if (!printing) return { success: false, error: '无可用的打印模块' }
+    note?.isUnderWay()
     const job = new SubmittedJob(before, filePath, arrivals)
     job.handOver = note
     if (isCancelled) job.isCancelled = isCancelled

@@ -68,12 +68,13 @@ describe('deleting', () => {
   test.each([
     ['received', 'print-queue.json'],
     ['failed', 'print-records.json'],
-  ])('a %s order is deleted while another program holds the file', async (type, file) => {
+  ])('a %s order is moved and deleted while another program holds the file', async (type, file) => {
     const { handler, store, disk } = desk
     await answerOf(store.addTask(order('a')))
     await answerOf(store.archive(order('b', { status: 'failed' }), 'failed'))
     disk.holdUntil(Date.now() + 10_000, path.join(app.getPath('userData'), file))
     const [id] = type === 'received' ? ['a'] : ['b']
+    expect(await answerOf(handler.moveTaskToTop('a'))).toMatchObject({ success: true })
     expect(await answerOf(handler.deleteQueueTask(id as string, type))).toMatchObject({
       success: true,
     })

@@ -33,7 +33,9 @@ export const queueEdit = {
       if (task.status !== undefined && task.status !== 'received') {
         return refuse('main.queue.onlyPendingTop')
       }
-      await store.changeQueue((queue) => {
+      let isMoved = false
+      const moved = store.changeQueue((queue) => {
+        isMoved = true
         queue.splice(queue.indexOf(task), 1)
         queue.unshift({
           ...task,
@@ -43,6 +45,7 @@ export const queueEdit = {
           last_priority_time: new Date().toISOString(),
         })
       })
+      await madeInMemory(moved, () => isMoved)
       const message = t('main.queue.topped')
       this._safeSend('task-moved-to-top', { taskId, message })
       return { success: true, message }

@@ -120,9 +120,9 @@ test.each(
 
 /** `ROAD_DAYS=90 npx vitest run --project main road` takes some minutes. */
 const DAYS = Number(process.env.ROAD_DAYS ?? 0)
-/** These have a cap of their own, or go with the records after a day. */
+/** These have a cap of their own, a few entries for each printer, or go with the records after a day. */
 const BOUNDED =
-  /notifiedOrdersCache|processedMessageIds|Dedup|Stored$|_autoRetryCounts|_alertedPrinters/
+  /notifiedOrdersCache|processedMessageIds|Dedup|Stored$|_autoRetryCounts|_alertedPrinters|_gateLogThrottleAt/
 
 if (DAYS) {
   test(`after ${DAYS} days without a restart nothing has piled up`, {

@@ -3,6 +3,7 @@ import { LOG_ACTIONS } from '../log-actions'
 import { logWarn } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { logQueueFault } from './queue-fault'
+import { writeBack } from './task-end'
 import type { TakenTask, TaskExecutionResult } from './types'
 
 const PROBE_FAILURE_PAUSE_MS = 5000
@@ -50,8 +51,8 @@ function count(handler: Handler, printerName: string, outcome: Outcome) {
 }
 
 /**
- * What the run achieved goes into the queue. An archived task has left the queue: should
- * it stand there, it has come back meanwhile and is to be printed again.
+ * What the run achieved goes into the queue. An archived task has left it: should it stand there, it has come
+ * back meanwhile and is to be printed again.
  */
 async function keepOutcome(handler: Handler, task: PrintTask, { taskRemoved }: Outcome) {
   try {
@@ -61,21 +62,12 @@ async function keepOutcome(handler: Handler, task: PrintTask, { taskRemoved }: O
   }
 }
 
-/** A run's copy replaces its task, but for what others decide about it; a deleted one stays away. */
-export function writeBack(queue: PrintTask[], copy: PrintTask) {
-  const place = queue.findIndex(({ id }) => id === copy.id)
-  const found = queue[place]
-  if (!found) return
-  const { status, wasProcessing, pushed_at } = found
-  queue[place] = { ...copy, status, wasProcessing, pushed_at }
-}
-
 /**
  * A task that still stands in the queue when its confirmation has ended was held until now, so the
  * printer's loop passed over it and may be gone. After a fault nobody is sent for it: it could print again
  * and again.
  */
-async function followConfirmation(
+export async function followConfirmation(
   handler: Handler,
   task: PrintTask,
   confirmation: TaskExecutionResult['confirmPromise'],

@@ -13,6 +13,17 @@ import { delay } from '../../shared/time-limit'
 export const DEVICE = 'device'
 const LATENCY_MS = 20
 
+/** How an order server may differ from the simulated one. */
+export interface Manner {
+  /** what was told over the link is not told again */
+  tellsOnce?: boolean
+  /** tells at each answer all that it ever said, as it said it */
+  forgetsNothing?: boolean
+  /** the answers to one question about missed messages */
+  answers?: (messages: Frame[]) => Frame[][]
+  says?: (frame: Frame) => Frame
+}
+
 /** The simulated cloud's order server and its outbox address, reached without a network. It outlives every program. */
 export class TestCloud {
   readonly shop = freshShop()
@@ -25,7 +36,12 @@ export class TestCloud {
   /** hears of each order that the terminal gives up */
   onGivenUp = (_orderId: unknown) => {}
 
-  constructor(private readonly random: () => number) {}
+  private readonly said: Frame[] = []
+
+  constructor(
+    private readonly random: () => number,
+    readonly manner: Manner = {},
+  ) {}
 
   async answer(socket: TestSocket) {
     await delay(100)
@@ -45,8 +61,10 @@ export class TestCloud {
     const { shop, mailbox } = this
     const received: Received = { frame, device: DEVICE, shop, mailbox }
     for (const reply of linkFrames[frame.type]?.answer(received) ?? []) {
-      socket.tell(reply)
-      if (Array.isArray(reply.messages)) this.noteLast(reply.messages)
+      for (const told of this.inItsManner(reply, frame)) {
+        socket.tell(told)
+        if (Array.isArray(told.messages)) this.noteLast(told.messages)
+      }
     }
   }
 
@@ -58,14 +76,30 @@ export class TestCloud {
     )
   }
 
+  private inItsManner(reply: Frame, { type }: Frame): Frame[] {
+    const {
+      says = (frame: Frame) => frame,
+      answers = (list) => [list],
+      forgetsNothing,
+    } = this.manner
+    if (type === 'trigger_offline_push')
+      return forgetsNothing && isOrderNotice(reply) ? [] : [says(reply)]
+    if (!Array.isArray(reply.messages)) return [reply]
+    const orders = reply.messages.filter((frame) => !isOrderNotice(frame))
+    const messages = forgetsNothing ? [...this.said, ...orders] : reply.messages
+    return answers(messages.map(says)).map((list) => ({ ...reply, messages: list }))
+  }
+
   private noteLast(frames: Frame[]) {
     if (frames.some(isOrderNotice)) this.toldLastAt = Date.now()
   }
 
   push(frame: Frame) {
-    const isKept = this.mailbox.keep(this.shop, frame, this.link !== undefined)
+    if (isOrderNotice(frame)) this.said.push(frame)
+    const isTold = this.manner.tellsOnce && this.link !== undefined && isOrderNotice(frame)
+    const isKept = !isTold && this.mailbox.keep(this.shop, frame, this.link !== undefined)
     if (!isKept) this.noteLast([frame])
-    this.link?.tell(frame)
+    this.link?.tell(this.manner.says?.(frame) ?? frame)
   }
 
   act(orderId: number, action: OrderAction) {

@@ -28,6 +28,8 @@ export class Ledger {
   readonly parts: OwedPart[] = []
   readonly story: string[] = []
   readonly faults: string[] = []
+  /** what was taken back may print all the same */
+  forgivesReturns = false
 
   tell(event: string) {
     this.story.push(`${new Date().toISOString().slice(11, 23)} ${event}`)
@@ -41,17 +43,19 @@ export class Ledger {
 
   partOf({ order_id, group_id }: PrintTask) {
     return this.parts.find(
-      ({ orderId, groupId }) => orderId === order_id && groupId === (group_id ?? null),
+      ({ orderId, groupId }) => orderId === Number(order_id) && groupId === (group_id ?? null),
     ) as OwedPart
   }
 
   /** The task is printed or deleted, and with it all that it stands for. */
   settle(task: PrintTask, isPrinted: boolean) {
     const part = this.partOf(task)
-    const heard = part.asks.findLastIndex(({ pushedAt }) => pushedAt === task.pushed_at)
+    const heard = part.asks.findLastIndex(
+      ({ pushedAt }) => !task.pushed_at || pushedAt === task.pushed_at,
+    )
     part.done = Math.max(part.done, heard + 1)
     const ask = part.asks[heard]
-    if (ask?.ending) {
+    if (ask?.ending && !this.forgivesReturns) {
       this.complain(
         `order ${part.orderId}, part ${part.groupId} is back after it was ${ask.ending}`,
       )
@@ -72,6 +76,7 @@ export class Ledger {
       }
       const owed = !ending && done < asks.length ? 1 : 0
       if (waiting === owed) continue
+      if (this.forgivesReturns && waiting > owed) continue
       const where = `${waiting} times in the queue instead of ${owed}`
       this.complain(`order ${orderId}, part ${groupId} stands ${where}`)
     }

@@ -2,7 +2,7 @@ import { groupsOf } from '../../../sim/cloud/orders/kept-orders'
 import { wind } from '../../modules/print-queue/road/test-clock'
 import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
 import { pick } from '../../modules/test-tools/random-numbers'
-import { TestCloud } from './test-cloud'
+import { type Manner, TestCloud } from './test-cloud'
 import { Ledger, type OwedPart } from './test-ledger'
 import { startTerminal, type TestTerminal } from './test-terminal'
 
@@ -21,8 +21,10 @@ export class Life {
     private readonly disk: MemoryDisk,
     /** no two lives share an order */
     private orders: number,
+    manner?: Manner,
   ) {
-    this.cloud = new TestCloud(random)
+    this.cloud = new TestCloud(random, manner)
+    this.ledger.forgivesReturns = manner !== undefined
     this.cloud.onGivenUp = (orderId) => this.noteGivenUp(orderId)
   }
 
@@ -164,7 +166,7 @@ export class Life {
   private noteGivenUp(orderId: unknown) {
     this.ledger.tell(`the cloud hears that order ${orderId} is given up`)
     for (const part of this.ledger.parts) {
-      if (part.orderId === orderId && part.done < part.asks.length) part.isDoubtful = true
+      if (part.orderId === Number(orderId) && part.done < part.asks.length) part.isDoubtful = true
     }
   }
 

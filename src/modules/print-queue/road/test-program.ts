@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import os from 'node:os'
 import { app, type BrowserWindow } from 'electron'
 import { vi } from 'vitest'
 import { initializeAutoPrintSystem } from '../../../print-system'
@@ -22,6 +23,8 @@ export function setUpPc(): MemoryDisk {
   vi.useFakeTimers()
   silence()
   vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out')
+  // Each program starts with its PC.
+  vi.spyOn(os, 'uptime').mockReturnValue(0)
   // What the real disk does must not take longer than the fake clock's next step.
   vi.spyOn(fs.promises, 'stat').mockImplementation(async (file) => fs.statSync(file))
   vi.spyOn(fs.promises, 'mkdir').mockImplementation(async (...args) => fs.mkdirSync(...args))

@@ -126,6 +126,8 @@ export class TestShop {
   /** In the evening everything works again, and nothing may be left to do. */
   async close(program: Program) {
     const { ledger, printers } = this
+    // A start that meets a slow disk takes its time.
+    for (let second = 0; second < 60 && !program.handler; second++) await wind(1000)
     const { store, outbox, handler } = program
     const isAwaited = () =>
       [...ledger.orders.values()].some((order) => !order.isConfirmed && order.givenUp === 'no')

@@ -1,0 +1,103 @@
+import os from 'node:os'
+import { isRecent } from '../../shared/recent'
+import type { HandedOverJob, PrintTask } from '../../shared/records/print-task'
+import { delay } from '../../shared/time-limit'
+import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import { printerOf } from './queue-ops'
+import { isDeleting, isSpooling, jobIdOf, SubmittedJob } from './submitted-job'
+import type { ListedJob } from './types'
+
+export const LOOK_INTERVAL_MS = 200
+/** After a start of Windows its spooler may need a minute, and nobody answers for longer. */
+export const PATIENCE_MS = 2 * 60_000
+/** So long it may take from the start of the viewer until its job is listed. */
+const ENTER_LIMIT_MS = 10_000
+
+/** A document that an earlier run of the program has begun to print, as Windows has it now. */
+export interface BegunDocument {
+  note: HandedOverJob
+  /** entered when the printer has it in its queue */
+  job: SubmittedJob
+  /**
+   * `coming`: its viewer is at work. `whole`: all of it has reached Windows, and comes out or lies in the tray.
+   * `half`: the rest will never come. `gone`: nothing comes out of it.
+   */
+  state: 'coming' | 'whole' | 'half' | 'gone'
+}
+
+/** Undefined: the spooler does not answer, or there is no job list. */
+export async function findDocuments(
+  handler: Handler,
+  task: PrintTask,
+  notes: HandedOverJob[],
+): Promise<BegunDocument[] | undefined> {
+  try {
+    const listed = await handler._printersNativeModule?.listActiveJobs(printerOf(task))
+    return listed && notes.map((note) => findDocument(handler, task, note, listed))
+  } catch {
+    return undefined
+  }
+}
+
+/** Waits for the spooler, and for viewers that have only just started; but not for ever: the printer may be gone. */
+export async function findWhenPossible(
+  handler: Handler,
+  task: PrintTask,
+  notes: HandedOverJob[],
+): Promise<BegunDocument[]> {
+  const isAwaited = ({ state, job }: BegunDocument) => state === 'coming' && !job.hasEntered
+  const startedAt = performance.now()
+  while (handler._printersNativeModule && performance.now() - startedAt < PATIENCE_MS) {
+    const documents = await findDocuments(handler, task, notes)
+    if (documents && !documents.some(isAwaited)) return documents
+    await delay(LOOK_INTERVAL_MS)
+  }
+  return []
+}
+
+/**
+ * The name of a job alone does not tell: there may be another print of the same file. Nor does its id, which a
+ * spooler that has started anew gives to another job.
+ */
+function findDocument(
+  handler: Handler,
+  task: PrintTask,
+  note: HandedOverJob,
+  listed: ListedJob[],
+): BegunDocument {
+  const { document, before, ids } = note
+  const others = (handler.queueManager?.queue ?? [])
+    .filter((other) => other.id !== task.id && printerOf(other) === printerOf(task))
+    .flatMap(({ handedOver = [] }) => handedOver)
+  const isOwn = (each: ListedJob) => {
+    const id = jobIdOf(each) ?? Number.NaN
+    return ids.length ? ids.includes(id) : !others.some((other) => other.ids.includes(id))
+  }
+  const isUnsure =
+    !before || others.some((other) => !other.ids.length && other.document === document)
+  const job = new SubmittedJob(before ?? [], document)
+  if (isUnsure && !ids.length) return { note, job, state: 'gone' }
+  const found = job.find(listed.filter(isOwn))
+  return { note, job, state: found.length ? stateOf(job, found, note) : whereIsIt(task, note) }
+}
+
+/** Half a job looks whole once its viewer has ended, as with the session of Windows: then its pages tell. */
+function stateOf(job: SubmittedJob, found: ListedJob[], { pageCount, ids }: HandedOverJob) {
+  if (found.some((each) => isSpooling(each) || isDeleting(each))) return 'coming'
+  // It was whole before, and was to be deleted.
+  if (ids.length) return 'whole'
+  const pages = found.reduce((sum, { TotalPages }) => sum + Number(TotalPages ?? 0), 0)
+  // Some drivers count none. What the printer has nothing of can still be deleted, and printed anew.
+  return (pages ? pages >= pageCount : !job.isUntouched) ? 'whole' : 'half'
+}
+
+/**
+ * Not in its printer's queue. The viewer goes on without the program that has started it, but not without
+ * Windows: one that nobody has ended has done its work by now, and so has the printer.
+ */
+function whereIsIt({ startedAt = '' }: PrintTask, { isWhole, isUnderWay }: HandedOverJob) {
+  if (isWhole) return 'whole'
+  const begun = Date.parse(startedAt)
+  if (!isUnderWay || !isRecent(begun, os.uptime() * 1000)) return 'gone'
+  return isRecent(begun, ENTER_LIMIT_MS) ? 'coming' : 'whole'
+}
