@@ -2,12 +2,12 @@
 import '../modules/print-queue/road/test-mocks'
 
 import fs from 'node:fs'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Frame } from '../../sim/cloud/shop'
 import { getDefaultDownloadDir } from '../modules/auto-print/download-dir'
 import { isOrder, isOrderNotice } from '../modules/order/order-notices'
 import { beginDay, forgetTimers } from '../modules/print-queue/road/test-clock'
-import { setUpPc } from '../modules/print-queue/road/test-program'
+import { closePc, setUpPc } from '../modules/print-queue/road/test-program'
 import type { MemoryDisk } from '../modules/test-tools/memory-disk'
 import { shellState } from '../shell-state'
 import type { Manner } from './lives/test-cloud'
@@ -23,10 +23,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   shellState.autoPrintQueueHandler = null
-  vi.clearAllTimers()
-  vi.useRealTimers()
-  vi.restoreAllMocks()
-  vi.unstubAllGlobals()
+  closePc()
 })
 
 async function live(seed: number, manner?: Manner) {

@@ -2,13 +2,13 @@
 import './road/test-mocks'
 
 import fs from 'node:fs'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { getDefaultDownloadDir } from '../auto-print/download-dir'
 import type { MemoryDisk } from '../test-tools/memory-disk'
 import { beginDay, forgetTimers, wind } from './road/test-clock'
 import { allOf } from './road/test-ledger'
 import type { CloudMood } from './road/test-pc'
-import { setUpPc, startProgram } from './road/test-program'
+import { closePc, setUpPc, startProgram } from './road/test-program'
 import { MINUTE, TestShop } from './road/test-shop'
 
 const HOUR = 60 * MINUTE
@@ -18,10 +18,7 @@ beforeEach(() => {
   disk = setUpPc()
 })
 afterEach(() => {
-  vi.clearAllTimers()
-  vi.useRealTimers()
-  vi.restoreAllMocks()
-  vi.unstubAllGlobals()
+  closePc()
   fs.rmSync(getDefaultDownloadDir(), { recursive: true, force: true })
 })
 

@@ -3,13 +3,13 @@ import './road/test-mocks'
 
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { getDefaultDownloadDir } from '../auto-print/download-dir'
 import type { Fault, MemoryDisk } from '../test-tools/memory-disk'
 import { randomNumbers } from '../test-tools/random-numbers'
 import { beginDay, forgetTimers, wind } from './road/test-clock'
 import { type Evening, spendDays } from './road/test-months'
-import { setUpPc, startProgram } from './road/test-program'
+import { closePc, setUpPc, startProgram } from './road/test-program'
 import { MINUTE, TestShop } from './road/test-shop'
 
 /** More of them find rarer faults: `ROAD_LIVES=10000 npx vitest run --project main road` */
@@ -22,12 +22,7 @@ let disk: MemoryDisk
 beforeEach(() => {
   disk = setUpPc()
 })
-afterEach(() => {
-  vi.clearAllTimers()
-  vi.useRealTimers()
-  vi.restoreAllMocks()
-  vi.unstubAllGlobals()
-})
+afterEach(closePc)
 
 function findHalfFile() {
   for (const [file, { text }] of disk.files) {

@@ -1,13 +1,13 @@
 // First of all: whatever is loaded before it gets the real world.
 import './road/test-mocks'
 
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { MemoryDisk } from '../test-tools/memory-disk'
 import { pick } from '../test-tools/random-numbers'
 import { clearJobs } from './road/test-blows'
 import { beginDay, forgetTimers, wind } from './road/test-clock'
 import { HABITS } from './road/test-printer'
-import { setUpPc, startProgram } from './road/test-program'
+import { closePc, setUpPc, startProgram } from './road/test-program'
 import { MINUTE, TestShop } from './road/test-shop'
 import { findDelays, findUnprinted, ordersBegunOn } from './road/test-trouble'
 
@@ -19,12 +19,7 @@ let disk: MemoryDisk
 beforeEach(() => {
   disk = setUpPc()
 })
-afterEach(() => {
-  vi.clearAllTimers()
-  vi.useRealTimers()
-  vi.restoreAllMocks()
-  vi.unstubAllGlobals()
-})
+afterEach(closePc)
 
 async function openShop(seed: number) {
   const shop = new TestShop(beginDay(seed), seed * 1000, disk)

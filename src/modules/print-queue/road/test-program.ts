@@ -31,6 +31,13 @@ export function setUpPc(): MemoryDisk {
   return new MemoryDisk(app.getPath('userData'))
 }
 
+export function closePc() {
+  vi.clearAllTimers()
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+}
+
 /** Starts the program as the shell does. Its disk may have faults that are to come. */
 export async function startProgram(shop: TestShop, disk: MemoryDisk) {
   let isKilled = false
