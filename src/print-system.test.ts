@@ -57,7 +57,7 @@ vi.mock('./business-modules', () => {
       }
       followHandedOver = async (interrupted: { id: string }[]) =>
         interrupted.filter(({ id }) => id !== pc.handedOver)
-      endForciblyFailed = async () => {}
+      endForceFinalized = async () => {}
       endInterruption = async (id: string, isWanted: boolean) =>
         void pc.did.push(`${isWanted ? 'keep' : 'delete'} ${id}`)
       startAllPrinterQueues = note('wake the printers')

@@ -39,7 +39,7 @@ export async function initializeAutoPrintSystem(): Promise<void> {
     await unlessReplaced(startCleaner())
     connectOrderLink(deviceId)
     bindPrintQueue()
-    void shellState.autoPrintQueueHandler?.endForciblyFailed()
+    void shellState.autoPrintQueueHandler?.endForceFinalized()
     const recovery = recovered && settleInterrupted(recovered)
     if (recovery) void wakePrintersAfter(recovery)
     createHealthChecker(deviceId)

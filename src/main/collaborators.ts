@@ -35,7 +35,7 @@ export interface PrintQueueHandler {
   /** carries out what was decided about one of them */
   endInterruption(taskId: string, isWanted: boolean): Promise<void>
   /** after an update that did not wait for the printing: sees to what it broke off; never fails */
-  endForciblyFailed(): Promise<void>
+  endForceFinalized(): Promise<void>
   start(): QueueReply
   /** wakes the printers of waiting tasks; never fails */
   startAllPrinterQueues(): Promise<void>

@@ -2,13 +2,16 @@
 import './road/test-mocks'
 
 import fs from 'node:fs'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { MemoryDisk } from '../test-tools/memory-disk'
+import { pick, randomNumbers } from '../test-tools/random-numbers'
 import { beginDay, forgetTimers, wind } from './road/test-clock'
 import { COVER } from './road/test-ledger'
-import { setUpPc, startProgram } from './road/test-program'
+import { closePc, setUpPc, startProgram } from './road/test-program'
 import { MINUTE, TestShop } from './road/test-shop'
 import { isSpooling } from './submitted-job'
+import { HABITS } from './test-spooling-printer'
+import { ENDS, KINDS, type Life, live } from './test-stopped-order'
 
 /** More of them find rarer faults: `STOPS=500 npx vitest run --project main after-stop` */
 const STOPS = Number(process.env.STOPS ?? 10)
@@ -17,12 +20,7 @@ let disk: MemoryDisk
 beforeEach(() => {
   disk = setUpPc()
 })
-afterEach(() => {
-  vi.clearAllTimers()
-  vi.useRealTimers()
-  vi.restoreAllMocks()
-  vi.unstubAllGlobals()
-})
+afterEach(closePc)
 
 /** What the viewer is handing over just now. */
 const underWay = ({ printers }: TestShop) =>
@@ -73,3 +71,19 @@ test.each([{}, { isJammed: true }, { isQuit: true }, { isQuit: true, isJammed: t
     for (let seed = 1; seed <= STOPS; seed++) expect(await stop(seed, how), `${seed}`).toEqual([])
   },
 )
+
+test.each(ENDS)('no order is lost or doubled, whenever the program ends: %s', async (end) => {
+  const random = randomNumbers(ENDS.indexOf(end))
+  for (let count = 0; count < STOPS * 4; count++) {
+    const life: Life = {
+      kind: pick(random, Object.keys(KINDS) as Life['kind'][]),
+      ends: random() < 0.7 ? [end] : [end, pick(random, ENDS)],
+      after: Math.ceil(random() * 200),
+      isWanted: random() < 0.5,
+      isJammed: random() < 0.5,
+      pause: pick(random, [1000, 10_000, 60_000]),
+      habit: pick(random, HABITS),
+    }
+    expect(await live(life, disk), JSON.stringify(life)).toEqual([])
+  }
+})

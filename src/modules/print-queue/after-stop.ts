@@ -54,10 +54,10 @@ export const afterStop = {
   },
 
   /**
-   * An update that did not wait has called these orders failed while they printed. By now Windows may have one
-   * whole; of every other the rest prints again by the operator's hand. Never fails.
+   * An update that did not wait has called orders failed while they printed. By now Windows may have one whole;
+   * what has not come out of the others prints again by the operator's hand. Never fails.
    */
-  async endForciblyFailed(this: Handler): Promise<void> {
+  async endForceFinalized(this: Handler): Promise<void> {
     const store = this.queueManager
     const isMeant = ({ id, status }: PrintTask) =>
       status === 'failed' && !this._isTaskBeingExecuted(id)

@@ -172,7 +172,7 @@ test('what the viewer hands over while the question is open is not printed again
     printer = [job(5)]
     setTimeout(() => (printer = []), 3000)
   }
-  const order = { items: one, handedOver: [note([0])] }
+  const order = { items: one, handedOver: [note([0], { isUnderWay: true })] }
   expect(await start(order, true, [5000, end])).toEqual({ ...printed, isAsked: true })
 })
 

@@ -78,26 +78,31 @@ function findDocument(
   const job = new SubmittedJob(before ?? [], document)
   if (isUnsure && !ids.length) return { note, job, state: 'gone' }
   const found = job.find(listed.filter(isOwn))
-  return { note, job, state: found.length ? stateOf(job, found, note) : whereIsIt(task, note) }
+  return {
+    note,
+    job,
+    state: found.length ? stateInQueue(task, note, found) : stateOutside(task, note),
+  }
 }
 
-/** Half a job looks whole once its viewer has ended, as with the session of Windows: then its pages tell. */
-function stateOf(job: SubmittedJob, found: ListedJob[], { pageCount, ids }: HandedOverJob) {
-  if (found.some((each) => isSpooling(each) || isDeleting(each))) return 'coming'
-  // It was whole before, and was to be deleted.
-  if (ids.length) return 'whole'
+/** Half a job looks whole once its viewer was ended. */
+function stateInQueue(task: PrintTask, note: HandedOverJob, found: ListedJob[]) {
+  if (found.some((job) => isSpooling(job) || isDeleting(job))) return 'coming'
+  // One with an id was whole before, and to be deleted.
+  if (note.ids.length || hasViewerGoneOn(task, note)) return 'whole'
   const pages = found.reduce((sum, { TotalPages }) => sum + Number(TotalPages ?? 0), 0)
-  // Some drivers count none. What the printer has nothing of can still be deleted, and printed anew.
-  return (pages ? pages >= pageCount : !job.isUntouched) ? 'whole' : 'half'
+  // Some drivers count none, and some each copy. When in doubt it is deleted, and can be printed anew.
+  return note.isUnderWay && pages === note.pageCount ? 'whole' : 'half'
 }
 
-/**
- * Not in its printer's queue. The viewer goes on without the program that has started it, but not without
- * Windows: one that nobody has ended has done its work by now, and so has the printer.
- */
-function whereIsIt({ startedAt = '' }: PrintTask, { isWhole, isUnderWay }: HandedOverJob) {
-  if (isWhole) return 'whole'
-  const begun = Date.parse(startedAt)
-  if (!isUnderWay || !isRecent(begun, os.uptime() * 1000)) return 'gone'
-  return isRecent(begun, ENTER_LIMIT_MS) ? 'coming' : 'whole'
+function stateOutside(task: PrintTask, note: HandedOverJob) {
+  if (note.isWhole) return 'whole'
+  if (!hasViewerGoneOn(task, note)) return 'gone'
+  return isRecent(begunAt(task), ENTER_LIMIT_MS) ? 'coming' : 'whole'
 }
+
+/** To the end of its document: without the program that has started it, but not without Windows. */
+const hasViewerGoneOn = (task: PrintTask, { isUnderWay }: HandedOverJob) =>
+  isUnderWay === true && isRecent(begunAt(task), os.uptime() * 1000)
+
+const begunAt = ({ startedAt = '' }: PrintTask) => Date.parse(startedAt)

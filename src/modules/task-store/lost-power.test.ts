@@ -152,3 +152,21 @@ test.each<Fault>(['fails', 'fails from now on', 'is slow', 'loses power'])(
     expect(at).toBeGreaterThan(20)
   },
 )
+
+test('a printed order whose record has aged does not come back', async () => {
+  const order = (id: string, archivedAt?: string) => ({ id, archivedAt })
+  const [inQueue, inRecords] = files.map((name) => path.join(folder, name)) as [string, string]
+  for (let at = 1, isOver = false; !isOver; at++) {
+    disk.format({ at, kind: 'loses power' })
+    // The last stop came between the two files, and the clock was behind.
+    disk.write(inQueue, JSON.stringify({ queue: [order('printed'), order('next')] }))
+    const printed = order('printed', new Date(Date.now() - 2 * DAYS).toISOString())
+    disk.write(inRecords, JSON.stringify({ success: [printed] }))
+    void startStore().archive(order('next'), 'success')
+    await vi.advanceTimersByTimeAsync(1000)
+    isOver = disk.hasPower
+    vi.clearAllTimers()
+    disk.restart()
+    expect(startStore().getTask('printed'), `step ${at}`).toBeUndefined()
+  }
+})

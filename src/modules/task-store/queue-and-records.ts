@@ -54,17 +54,16 @@ export class QueueAndRecords {
 
   /** Completes when the records are on disk. */
   async archive(moves: Move[]): Promise<void> {
-    this.refuseUnread()
     const byId = new Map(moves.map((move) => [move.entry.id, move]))
-    for (const entry of this.memory.takeTasks(byId)) this.queueFile.keep({ entry })
-    this.memory.dropRecords(byId)
     const archivedAt = new Date().toISOString()
-    for (const { entry, list } of byId.values()) {
-      this.memory.records[list].unshift({ ...entry, archivedAt })
-    }
-    limitRecords(this.memory.records)
-    this.outrankCopies(this.recordsFile)
-    await this.recordsFile.save()
+    await this.change(this.recordsFile, () => {
+      for (const entry of this.memory.takeTasks(byId)) this.queueFile.keep({ entry })
+      this.memory.dropRecords(byId)
+      for (const { entry, list } of byId.values()) {
+        this.memory.records[list].unshift({ ...entry, archivedAt })
+      }
+      limitRecords(this.memory.records)
+    })
   }
 
   /** Completes when the queue is on disk. A task that is queued already gives its place. */

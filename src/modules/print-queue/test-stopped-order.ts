@@ -1,0 +1,253 @@
+import { EventEmitter } from 'node:events'
+import os from 'node:os'
+import type { BrowserWindow } from 'electron'
+import { vi } from 'vitest'
+import { watchSessionEnd } from '../../main/closing/session-end'
+import type { ShellContext } from '../../main/context'
+import { finalizeTasks } from '../../main/ipc/finalize-tasks'
+import { RECORD_TYPES } from '../../shared/records/queue-data'
+import { shellState } from '../../shell-state'
+import type { MemoryDisk } from '../test-tools/memory-disk'
+import { beginDay, breathe, forgetTimers, wind } from './road/test-clock'
+import { COVER, keyOf, type OwedOrder } from './road/test-ledger'
+import type { TestPrinter } from './road/test-printer'
+import { startProgram } from './road/test-program'
+import { MINUTE, TestShop } from './road/test-shop'
+import { type Habit, SpoolingPrinter } from './test-spooling-printer'
+
+interface Kind {
+  items: number
+  copies?: number
+  hasCover?: boolean
+  isDuplex?: boolean
+  isPhoto?: boolean
+  /** nobody can read the first file */
+  isDamaged?: boolean
+}
+
+export const KINDS = {
+  merged: { items: 2, copies: 2, hasCover: true },
+  'one by one': { items: 2, copies: 2, hasCover: true, isDuplex: true },
+  'with a bad file': { items: 3, hasCover: true, isDamaged: true },
+  single: { items: 1 },
+  photo: { items: 2, isPhoto: true },
+} satisfies Record<string, Kind>
+
+/** Of the program. */
+export const ENDS = ['crash', 'quit', 'update', 'power cut', 'end of session', 'page'] as const
+export type End = (typeof ENDS)[number]
+
+export interface Life {
+  kind: keyof typeof KINDS
+  /** how the program ends, and again after its next start */
+  ends: End[]
+  /** so many events after the printing has begun; the second end comes as many after the start */
+  after: number
+  /** the operator wants interrupted orders printed to their end, or nobody answers */
+  isWanted: boolean
+  isJammed: boolean
+  /** milliseconds until the next start */
+  pause: number
+  habit?: Habit
+}
+
+const OUTAGES: End[] = ['power cut', 'end of session']
+
+/** One shop with one order, whose program ends in the middle of it. */
+class StoppedShop extends TestShop {
+  /** by item, what the cloud has heard last */
+  readonly heard = new Map<string, unknown>()
+  readonly givenUp = new Set<unknown>()
+  readonly spooling: SpoolingPrinter[]
+  override readonly printers: TestPrinter[]
+  /** of Windows */
+  private startedAt = 0
+
+  constructor(
+    private readonly life: Life,
+    private readonly pcDisk: MemoryDisk,
+  ) {
+    // The operator deletes what he is asked about when the number is low.
+    super(() => (life.isWanted ? 0.5 : 0.1), 1000, pcDisk)
+    this.isCalm = true
+    this.spooling = ['Front Desk Laser', 'Photo Corner'].map(
+      (name) => new SpoolingPrinter(name, (sheets) => this.ledger.layIntoTray(sheets)),
+    )
+    for (const printer of this.spooling) printer.habit = life.habit ?? 'none'
+    this.printers = this.spooling as unknown as TestPrinter[]
+    vi.spyOn(os, 'uptime').mockImplementation(() => (Date.now() - this.startedAt) / 1000)
+  }
+
+  override world(isOver: () => boolean) {
+    const world = super.world(isOver)
+    const { hearOfItem, hearOfAbandoned } = world
+    world.hearOfItem = (report) => {
+      if (!isOver()) this.heard.set(String(report.order_item_id), report.status)
+      hearOfItem(report)
+    }
+    world.hearOfAbandoned = (orders) => {
+      for (const order of isOver() ? [] : orders) this.givenUp.add(order)
+      hearOfAbandoned(orders)
+    }
+    return world
+  }
+
+  takeOrder(): OwedOrder {
+    const {
+      items: count,
+      copies = 1,
+      hasCover,
+      isDuplex,
+      isPhoto,
+      isDamaged,
+    }: Kind = KINDS[this.life.kind]
+    const order_id = 1001
+    const group_id = isPhoto ? 2 : 1
+    const key = keyOf({ order_id, group_id })
+    const addressOf = (name: string) => `http://files.test/${encodeURIComponent(name)}`
+    const items = Array.from({ length: count }, (_, item) => `${key}#${item}`)
+    const print_settings = {
+      copy_num: copies,
+      ...(isDuplex && { printWay: { value_code: 'sm' } }),
+      ...(isPhoto && { method: { value_code: 'photo' }, format_size: '6' }),
+    }
+    const order_data = {
+      id: order_id,
+      order_sn: `S${order_id}`,
+      group_id,
+      printer_type: isPhoto ? 2 : 1,
+      target_printer: this.printers[isPhoto ? 1 : 0]?.name,
+      files: items.map((order_item_id) => ({
+        product_content: { print_settings },
+        order_item_id,
+        name: `${order_item_id}.pdf`,
+        url: addressOf(order_item_id),
+      })),
+      pickup_code_url: hasCover ? addressOf(`${key}#${COVER}`) : '',
+    }
+    const frame = { type: 'new_print_order', order_id, order_data }
+    const damaged = isDamaged ? items[0] : undefined
+    this.ledger.note(order_id, key, items, { frame, copies, damaged })
+    this.push()
+    return this.ledger.orders.get(key) as OwedOrder
+  }
+
+  /** What happens to the PC meanwhile. The program itself is dead already. */
+  async pass(how: End, pause: number) {
+    const isOutage = OUTAGES.includes(how)
+    if (how === 'power cut') this.pcDisk.restart()
+    else this.pcDisk.startProgram()
+    for (const printer of this.spooling) {
+      if (how === 'power cut') this.ledger.handBack(printer.loseHalfJobs())
+      if (how === 'end of session') printer.endViewers()
+      if (isOutage) printer.isReady = false
+    }
+    await wind(pause)
+    if (!isOutage) return
+    // As with a quick start of Windows, its clock goes on when only the session has ended.
+    if (how === 'power cut') this.startedAt = Date.now()
+    for (const printer of this.spooling) {
+      printer.startSpooler()
+      printer.isReady = !this.life.isJammed
+    }
+  }
+}
+
+/** From one timer to the next. */
+async function pass(events: number, { spooling }: StoppedShop) {
+  for (let event = 0; event < events; event++) {
+    vi.advanceTimersToNextTimer()
+    await breathe()
+  }
+  while (spooling.some(({ hasNews }) => hasNews)) await wind(50)
+}
+
+type Running = Awaited<ReturnType<typeof startProgram>>
+
+async function end(program: Running, how: End) {
+  if (how === 'update') {
+    const context = {
+      getUnifiedQueueManager: () => shellState.unifiedQueueManager,
+      getAutoPrintQueueHandler: () => shellState.autoPrintQueueHandler,
+      getMainWindow: () => shellState.mainWindow,
+    }
+    void finalizeTasks(context as ShellContext)
+    await wind(3000)
+  }
+  if (how === 'quit' || how === 'update') await program.quit()
+  if (how === 'end of session') {
+    const window = new EventEmitter()
+    watchSessionEnd(window as BrowserWindow)
+    window.emit('session-end')
+  }
+  await program.kill()
+}
+
+/** Gives what is wrong in the end. */
+export async function live(life: Life, disk: MemoryDisk) {
+  beginDay(1)
+  disk.format()
+  const shop = new StoppedShop(life, disk)
+  let program = await startProgram(shop, disk)
+  await wind(20_000)
+  program.handler.pauseQueue()
+  const order = shop.takeOrder()
+  await wind(10_000)
+  program.handler.resumeQueue()
+  for (const how of life.ends) {
+    await pass(life.after, shop)
+    for (const printer of shop.printers) printer.isReady = !life.isJammed
+    shop.ledger.tellAll(how)
+    if (how === 'page') program.crashPage()
+    else {
+      await end(program, how)
+      await shop.pass(how, life.pause)
+      program = await startProgram(shop, disk)
+    }
+  }
+  await wind(20_000)
+  for (const printer of shop.printers) printer.isReady = true
+  for (let minute = 0; minute < 20 && program.store.queue.length; minute++) await wind(MINUTE)
+  await wind(3 * MINUTE)
+  const faults = findFaults(shop, order, life, program)
+  await program.kill()
+  forgetTimers()
+  return faults.length ? [...faults, order.story.join('\n')] : []
+}
+
+function findFaults(
+  { printers, heard, givenUp, ledger }: StoppedShop,
+  { key, orderId, parts, copies, damaged, story }: OwedOrder,
+  { kind, isWanted, isJammed }: Life,
+  { store }: Running,
+) {
+  const { hasCover = false }: Kind = KINDS[kind]
+  const faults = ledger.faults.map((fault) => fault.split('\n').at(-1)?.slice(15))
+  const complain = (isSo: boolean, fault: string) => void (isSo && faults.push(fault))
+  complain(
+    printers.some(({ isBusy }) => isBusy),
+    'its printer never ends',
+  )
+  complain(store.queue.length > 0, 'it waits for ever')
+  const items = [...parts].filter(([name]) => !name.endsWith(COVER))
+  const isInTray = items.some(([, { papers }]) => papers > 0)
+  const isDeleted = !isWanted && story.some((event) => event.endsWith('is to be given up'))
+  for (const [name, { papers }] of items) {
+    const told = heard.get(name)
+    const due = name === damaged ? 0 : copies
+    complain(papers > due, `${name} is there ${papers} times`)
+    // In a jam an order fails, and the board shows it.
+    const isExcused = isDeleted || (isJammed && told === 'failed')
+    complain(papers < due && !isExcused, `${name} is lost`)
+    complain(papers > 0 && told !== 'completed', `${name} is there, and called ${told}`)
+    complain(!papers && told !== 'failed' && !givenUp.has(orderId), `${name} is called ${told}`)
+  }
+  const covers = parts.get(`${key}#${COVER}`)?.papers ?? 0
+  complain(covers > Number(hasCover), 'its cover is there twice')
+  complain(hasCover && isInTray && !covers && !isDeleted, 'its cover is lost')
+  complain(isInTray && givenUp.has(orderId), 'it lies in the tray, and is given up')
+  const records = store.getRecords()
+  const lists = RECORD_TYPES.filter((type) => records[type].length)
+  complain(isInTray && !/success|partial/.test(lists.join()), `its record is in ${lists}`)
+  return faults
+}
