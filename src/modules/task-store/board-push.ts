@@ -6,6 +6,9 @@ const SHORTEST_PAUSE_MS = 150
 /** An order can have thousands of lines, and each push copies them: so many times what the last one took. */
 const PAUSE_BY_COST = 20
 
+/** More than this, and others have to get their turn before the next one. */
+const LONG_MESSAGE_MS = 50
+
 type List = 'queue' | 'records'
 
 /**
@@ -45,7 +48,12 @@ export class BoardPush {
   private send(window: BrowserWindow, hasQueueChanged: boolean, haveRecordsChanged: boolean) {
     const records = haveRecordsChanged ? this.store.getRecords() : undefined
     const queue = { ...this.store.getQueueData(), ...(records && { records }) }
+    const startedAt = performance.now()
     if (hasQueueChanged) safeSendToRenderer(window, 'auto-print-queue-updated', queue)
-    if (records) safeSendToRenderer(window, 'print-records-updated', records)
+    if (!records) return
+    const sendRecords = () => safeSendToRenderer(window, 'print-records-updated', records)
+    // The page has them already: in a turn of its own, a long message does not hold up the program twice as long.
+    if (performance.now() - startedAt > LONG_MESSAGE_MS) setTimeout(sendRecords, 50).unref()
+    else sendRecords()
   }
 }
