@@ -17,10 +17,7 @@ let disk: MemoryDisk
 beforeEach(() => {
   disk = setUpPc()
 })
-afterEach(() => {
-  closePc()
-  fs.rmSync(getDefaultDownloadDir(), { recursive: true, force: true })
-})
+afterEach(closePc)
 
 /** A shop whose cloud keeps what it was told of each item. */
 async function openShop(seed: number, cloudMood: CloudMood) {
@@ -36,12 +33,7 @@ async function openShop(seed: number, cloudMood: CloudMood) {
   Object.assign(shop, { isCalm: true, cloudMood })
   const program = await startProgram(shop, disk)
   await wind(MINUTE)
-  const take = async (orders: number) => {
-    for (let count = 0; count < orders; count++) shop.order()
-    shop.push()
-    await wind(5000)
-  }
-  return { shop, program, heard, take }
+  return { shop, program, heard }
 }
 
 type Shop = Awaited<ReturnType<typeof openShop>>
@@ -70,15 +62,15 @@ test.each(
   ),
 )('what a cloud that %s misses it hears later, when the program %s', async (mood, end) => {
   const open = await openShop(1, mood)
-  const { shop, heard, take } = open
+  const { shop, heard } = open
   let { program } = open
-  await take(10)
+  await shop.take(10)
   for (const printer of shop.printers) printer.isReady = false
   await wind(4000)
   for (const printer of shop.printers) printer.isReady = true
   await wind(10 * MINUTE)
   void program.handler.clearRecords('success')
-  await take(3)
+  await shop.take(3)
   await wind(3 * MINUTE)
   expect(heard.size).toBe(0)
 
@@ -106,8 +98,8 @@ test.each(
 })
 
 test('an order that the cloud sends again after the weekend does not print again', async () => {
-  const { shop, take, program } = await openShop(2, 'refuses')
-  await take(10)
+  const { shop, program } = await openShop(2, 'refuses')
+  await shop.take(10)
   await wind(10 * MINUTE)
   void program.handler.clearRecords('success')
   await wind(60 * HOUR)
@@ -117,7 +109,7 @@ test('an order that the cloud sends again after the weekend does not print again
   const printed = shop.handOvers.length
   const next = await startProgram(shop, disk)
   // At every archiving old records are dropped.
-  await take(1)
+  await shop.take(1)
   await wind(MINUTE)
   for (const order of shop.ledger.orders.values()) {
     const names = [...order.parts.keys()].filter((name) => !name.endsWith('cover'))
@@ -135,9 +127,9 @@ test('an order that the cloud sends again after the weekend does not print again
 
 test('orders whose files have vanished hold up no start, and the cloud hears of them', async () => {
   const open = await openShop(3, 'is silent')
-  const { shop, heard, take, program } = open
+  const { shop, heard, program } = open
   program.handler.pauseQueue()
-  await take(4)
+  await shop.take(4)
   const lost = program.store.queue.flatMap(({ items = [] }) =>
     items.map((item) => `${item.order_item_id}`),
   )
@@ -148,7 +140,7 @@ test('orders whose files have vanished hold up no start, and the cloud hears of 
   const next = await startProgram(shop, disk)
   await wind(3000)
   expect([next.handler.isPaused, next.store.queue]).toEqual([false, []])
-  await take(2)
+  await shop.take(2)
   expect(shop.handOvers).not.toEqual([])
   shop.cloudMood = 'answers'
   await wind(5 * MINUTE)

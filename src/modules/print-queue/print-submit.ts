@@ -187,9 +187,9 @@ async function giveUp(
   { error: reason, hasRun }: Extract<ViewerEnd, { success: false }>,
 ): Promise<SubmitFailure> {
   const removal = hasRun ? await takeAway(handler, printerName, job) : 'deleted'
-  const isGone = removal === 'deleted'
-  if (isGone) await job.handOver?.isTakenBack()
-  const failure = toFailure(handler, printerName, reason || t('main.terr.submitFailed'), !isGone)
+  const isDeleted = removal === 'deleted'
+  if (isDeleted) await job.handOver?.isTakenBack()
+  const failure = toFailure(handler, printerName, reason || t('main.terr.submitFailed'), !isDeleted)
   return removal === 'left' ? { ...failure, isLikelyPrinted: true } : failure
 }
 

@@ -27,25 +27,20 @@ async function openShop(seed: number) {
   shop.isCalm = true
   const program = await startProgram(shop, disk)
   await wind(MINUTE)
-  const take = async (orders: number) => {
-    for (let count = 0; count < orders; count++) shop.order()
-    shop.push()
-    await wind(5000)
-  }
   const end = async () => {
     for (let minute = 0; minute < 60 && program.store.queue.length; minute++) await wind(MINUTE)
     await program.kill()
     forgetTimers()
   }
-  return { shop, program, take, end }
+  return { shop, program, end }
 }
 
 /** Nobody clicks. Now and then the printer is in trouble for longer than the five minutes of its watch. */
 async function haveTrouble(seed: number) {
-  const { shop, program, take, end } = await openShop(seed)
+  const { shop, program, end } = await openShop(seed)
   const { random, printers } = shop
   if (random() < 0.3) shop.cloudMood = random() < 0.5 ? 'refuses' : 'is silent'
-  await take(1 + Math.floor(random() * 20))
+  await shop.take(1 + Math.floor(random() * 20))
   const [printer] = printers
   if (!printer) return []
   printer.habit = pick(random, HABITS)
@@ -53,7 +48,7 @@ async function haveTrouble(seed: number) {
   if (random() < 0.2) clearJobs(shop, printer)
   printer.isReady = false
   const begun = ordersBegunOn(printer, shop.ledger)
-  if (random() < 0.5) await take(3)
+  if (random() < 0.5) await shop.take(3)
   const length = (random() < 0.2 ? 30 : random() ** 2 * 4) * MINUTE
   await wind(random() * length)
   while (random() < 0.5) shop.withdraw(program, 'cancel_print_order')
@@ -90,9 +85,9 @@ test.each(['refuses', 'is silent'] as const)(
   'a cloud that %s holds up no order',
   async (cloudMood) => {
     for (let seed = 1; seed <= AT_ONCE / 2; seed++) {
-      const { shop, take, end } = await openShop(seed)
+      const { shop, end } = await openShop(seed)
       shop.cloudMood = cloudMood
-      await take(10)
+      await shop.take(10)
       await end()
       expect(findDelays(shop), `trouble ${seed}`).toEqual([])
     }

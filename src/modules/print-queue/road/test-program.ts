@@ -5,6 +5,7 @@ import { vi } from 'vitest'
 import { initializeAutoPrintSystem } from '../../../print-system'
 import { cleanupAllResources } from '../../../quit'
 import { shellState } from '../../../shell-state'
+import { getDefaultDownloadDir } from '../../auto-print/download-dir'
 import { OrderAbandon } from '../../order/order-abandon'
 import { AutoPrintQueueHandlerV2 } from '../../print-queue-handler'
 import { MemoryDisk } from '../../test-tools/memory-disk'
@@ -36,6 +37,7 @@ export function closePc() {
   vi.useRealTimers()
   vi.restoreAllMocks()
   vi.unstubAllGlobals()
+  fs.rmSync(getDefaultDownloadDir(), { recursive: true, force: true })
 }
 
 /** Starts the program as the shell does. Its disk may have faults that are to come. */

@@ -164,6 +164,13 @@ export class TestShop {
     else if (this.orderServer) this.orderServer.isThere = true
   }
 
+  /** So many orders come at once, and their files are here. */
+  async take(orders: number) {
+    for (let count = 0; count < orders; count++) this.order()
+    this.push()
+    await wind(5000)
+  }
+
   /** One for each printer. */
   order() {
     const order_id = ++this.orders
