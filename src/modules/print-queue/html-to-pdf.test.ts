@@ -40,10 +40,10 @@ test('pages are rendered one after the other in one window, and a broken one sto
   const printed: string[] = []
   const temporaryFiles: string[] = []
   vi.spyOn(handler, '_submitPrintJob').mockImplementation(async (file, _printer, copies) => {
-    if (file === 'c.JPG') return { success: false, error: '' }
+    if (file === 'c.JPG') return { success: false, error: '', end: 'refused' }
     temporaryFiles.push(file)
     printed.push(`${copies} × ${fs.readFileSync(file)}`)
-    return { success: false, error: 'no paper' }
+    return { success: false, error: 'no paper', end: 'refused' }
   })
   const print = (file: string) => handler.printHtmlFile(file, 'Laser', null, 2)
   expect(await Promise.all(['a.html', 'missing.html', 'b.html', 'c.JPG'].map(print))).toEqual([

@@ -42,14 +42,14 @@ export const mergedPrinting = {
     const startedAt = performance.now()
     const submission = await this._submitMergedPdfWithRetry(run, mergedFile, printJobs)
     if (!submission.success) {
-      const { error, isPrinterError, isUnsent, isLikelyPrinted, isFilesFault } = submission
+      const { error, isPrinterError, end } = submission
       const text = `[AutoPrintQueueHandlerV2] 任务 ${run.task.id} 合并文件提交失败:`
       logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, error)
-      if (isUnsent) takeBack()
-      if (isLikelyPrinted) for (const item of itemsOf(printJobs)) spendItem(item)
-      const errorType = isPrinterError || isUnsent ? 'printer_related' : 'print_error'
+      if (end === 'untouched') takeBack()
+      if (end === 'out of sight') for (const item of itemsOf(printJobs)) spendItem(item)
+      const errorType = isPrinterError || end === 'untouched' ? 'printer_related' : 'print_error'
       const result = await this._failMergedTaskAndArchive(run, printJobs, error, errorType)
-      return isFilesFault ? { ...result, errorType: 'order_related' } : result
+      return end === 'unreadable' ? { ...result, errorType: 'order_related' } : result
     }
     const { submitSnapshotIds: job, jobEntered } = submission
     return run.goesOnInBackground(

@@ -101,12 +101,12 @@ async function submit(handler: Handler, run: PrintRun, job: TaskPrintJob) {
   const { filePath, copies } = job
   const settings = [copies, colorMode, duplexMode, paperSize] as const
   const result = await handler._submitPrintJob(filePath, printerName, ...settings, errand)
-  const isViewerError = !result.success && result.isViewerError && !result.isLikelyPrinted
-  if (!job.isDoubtful || !isViewerError || (await isAtFault(printerName))) return result
+  const isUnopened = !result.success && result.end === 'unopened'
+  if (!job.isDoubtful || !isUnopened || (await isAtFault(printerName))) return result
   // The PDF worker could not read it either.
   const fault = fileFaults.noPicture(filePath)
   const { errorMessage } = reportFault(job.orderItem, job.itemIndex, filePath, fault).error
-  return { ...result, error: errorMessage, isFilesFault: true }
+  return { ...result, error: errorMessage, end: 'unreadable' as const }
 }
 
 async function isAtFault(printerName: string) {

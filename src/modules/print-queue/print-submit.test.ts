@@ -275,11 +275,11 @@ test.each<[string, Partial<CommandFault>]>([
     const after = 6 * spoolMs + 50
     addCommandFault(pc.windows, { command: 'pdf-viewer', args: name, after, ...fault })
     const end = await windUntilDone(submit(name))
-    answers.push(end.success ? 'printed' : `likely: ${end.isLikelyPrinted}`)
+    answers.push(end.success ? 'printed' : end.end)
     expect(await pagesInTheEnd(name)).toEqual([6])
   }
   // Of the first one nobody has seen a page.
-  expect(answers).toEqual(['likely: true', ...Array(6).fill('printed')])
+  expect(answers).toEqual(['out of sight', ...Array(6).fill('printed')])
 })
 
 test('a job that is deleted while the viewer still hands pages over is not printed', async () => {
@@ -388,7 +388,7 @@ test('a printer that broke since the gate let its task in gets nothing', async (
     success: false,
     error: `【${name}】：打印机前盖或侧盖打开了`,
     isPrinterError: false,
-    isUnsent: true,
+    end: 'untouched',
     errorType: 'hardware_presubmit',
   })
   vi.spyOn(handler, '_printerGateCheck').mockResolvedValue({
@@ -417,7 +417,7 @@ test.each([
       else setService('stopped')
       return isListed ? new Set() : null
     })
-    const failure = { isPrinterError: true, isUnsent: true }
+    const failure = { isPrinterError: true, end: 'untouched' }
     expect(await windUntilDone(submit(name))).toMatchObject(failure)
     expect(handler._isAbnormalMonitorActive(name)).toBe(true)
     setService('running')
@@ -429,7 +429,7 @@ test('a fault of this program is not one of the printer', async () => {
   vi.spyOn(handler, '_captureJobIdsNative').mockRejectedValue(new TypeError('x is undefined'))
   expect(await windUntilDone(submit(install()))).toMatchObject({
     isPrinterError: false,
-    isFilesFault: true,
+    end: 'unreadable',
   })
 })
 
@@ -461,6 +461,7 @@ test('without a viewer nothing is submitted', async () => {
   expect(await windUntilDone(handler._submitPrintJob(file, name))).toEqual({
     success: false,
     error: '无可用的打印模块',
+    end: 'postponed',
   })
   Object.assign(process, { resourcesPath: path.join(pc.program, 'resources') })
 })

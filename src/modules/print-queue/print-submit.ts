@@ -45,10 +45,9 @@ export const printSubmit = {
       const text = `[AutoPrintQueueHandlerV2] 打印机"${printerName}"提交异常:`
       logError(LOG_ACTIONS.PRINT_SUBMIT_ERROR, text, error)
       const reason = stringifyArg(error) || t('main.terr.printSubmitFailed')
-      if (isScriptError(error)) {
-        return { ...toFailure(this, printerName, reason, false), isFilesFault: true }
-      }
-      return toFailure(this, printerName, reason, !this._isProbeInfraError(error))
+      if (isScriptError(error)) return toFailure(this, printerName, reason, 'unreadable')
+      const end = this._isProbeInfraError(error) ? 'postponed' : 'refused'
+      return toFailure(this, printerName, reason, end)
     }
   },
 
@@ -108,7 +107,7 @@ async function handOver(
     // The last moment: the printer's check alone can take seconds.
     if (isWanted?.() === false) return takenBack()
     const printing = startPrinting(filePath, printerName, settings)
-    if (!printing) return { success: false, error: '无可用的打印模块' }
+    if (!printing) return { success: false, error: '无可用的打印模块', end: 'postponed' }
     note?.isUnderWay()
     const job = new SubmittedJob(before, filePath, arrivals)
     job.handOver = note
@@ -118,7 +117,7 @@ async function handOver(
       if (end.hasRun && (await isOutOfReach(handler, printerName, job, before))) {
         noteFault(handler, printerName)
         await note?.isTakenBack()
-        return { ...toFailure(handler, printerName, end.error, true), isUnsent: true }
+        return toFailure(handler, printerName, end.error, 'untouched')
       }
       return await giveUp(handler, printerName, job, end)
     }
@@ -179,6 +178,9 @@ async function isOutOfReach(
   return before !== null || isGone(printerName)
 }
 
+/** `stays`: the next try would print beside it. */
+const ENDS = { deleted: 'postponed', left: 'out of sight', stays: 'refused' } as const
+
 /** Ends a submission that came to nothing or to half a job, which must not print beside the next try. */
 async function giveUp(
   handler: Handler,
@@ -187,10 +189,8 @@ async function giveUp(
   { error: reason, hasRun }: Extract<ViewerEnd, { success: false }>,
 ): Promise<SubmitFailure> {
   const removal = hasRun ? await takeAway(handler, printerName, job) : 'deleted'
-  const isDeleted = removal === 'deleted'
-  if (isDeleted) await job.handOver?.isTakenBack()
-  const failure = toFailure(handler, printerName, reason || t('main.terr.submitFailed'), !isDeleted)
-  return removal === 'left' ? { ...failure, isLikelyPrinted: true } : failure
+  if (removal === 'deleted') await job.handOver?.isTakenBack()
+  return toFailure(handler, printerName, reason || t('main.terr.submitFailed'), ENDS[removal])
 }
 
 /** A job that the printer is through with before anybody saw it most likely lies in the tray. */
@@ -215,11 +215,11 @@ function toFailure(
   handler: Handler,
   printerName: string,
   reason: string,
-  isPrinterError: boolean,
+  isDueTo: SubmitFailure['end'],
 ): SubmitFailure {
   const isRefused = reason.includes('Command failed')
   const text = isRefused ? t('main.terr.connectFailed') : reason
   const error = handler._translateSubmitError(printerName, text)
-  const failure = { success: false, error, isPrinterError: isRefused || isPrinterError } as const
-  return isRefused ? { ...failure, isViewerError: true } : failure
+  const end = isRefused && isDueTo === 'postponed' ? 'unopened' : isDueTo
+  return { success: false, error, isPrinterError: end !== 'postponed' && end !== 'unreadable', end }
 }

@@ -5,6 +5,7 @@ import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { completeItem, countRetry, failItem, spendItem } from './item-states'
 import { CANCELLED } from './job-tracking'
 import type { PrintRun } from './print-run'
+import type { SubmitFailure } from './submit-refusal'
 import type { JobConfirmResult, PrinterVerdict, PrintSubmitResult, TaskPrintJob } from './types'
 
 /** A document of the print list, and what became of it. */
@@ -20,7 +21,7 @@ export interface Submission {
 /** How a job has ended. `untouched`: it was deleted before the printer got anything of it. */
 type JobEnd = 'printed' | 'broken off' | 'untouched' | 'taken back'
 /** How a run has ended for one document. */
-type End = JobEnd | 'refused' | 'postponed' | 'unreadable'
+type End = JobEnd | SubmitFailure['end']
 
 const VERDICTS: Record<End, PrinterVerdict> = {
   printed: 'works',
@@ -28,6 +29,8 @@ const VERDICTS: Record<End, PrinterVerdict> = {
   untouched: 'unfit',
   'broken off': 'fails',
   refused: 'fails',
+  unopened: 'fails',
+  'out of sight': 'fails',
   unreadable: 'untold',
   'taken back': 'untold',
 }
@@ -43,7 +46,8 @@ export async function settleSubmissions(
   const confirmations = await Promise.all(submissions.map((each) => each.jobConfirmPromise))
   const ended = submissions.map((each, index) => {
     const confirmation = confirmations[index]
-    return { ...each, confirmation, end: endOf(handler, each.result, confirmation) }
+    const end = each.result.success ? endOfJob(handler, confirmation) : each.result.end
+    return { ...each, confirmation, end }
   })
   const isPartlyOut = ended.some(({ job, end }) => job.orderItem && end === 'printed')
   for (const each of ended) settle(handler, run, each, isPartlyOut)
@@ -95,20 +99,8 @@ function settle(
   } else if (end === 'postponed') countRetry(orderItem, result.error)
   else {
     failItem(orderItem, result.error, end === 'unreadable' ? 'order_related' : 'printer_related')
-    if (result.isLikelyPrinted) spendItem(orderItem)
+    if (end === 'out of sight') spendItem(orderItem)
   }
-}
-
-function endOf(
-  handler: Handler,
-  result: PrintSubmitResult,
-  confirmation: JobConfirmResult | undefined,
-): End {
-  if (result.success) return endOfJob(handler, confirmation)
-  if (result.isTakenBack) return 'taken back'
-  if (result.isUnsent) return 'untouched'
-  if (result.isFilesFault) return 'unreadable'
-  return result.isPrinterError ? 'refused' : 'postponed'
 }
 
 /** Every doubt counts as printed. */

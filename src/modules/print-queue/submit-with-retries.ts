@@ -9,8 +9,8 @@ const MAX_ATTEMPTS = 3
 const PAUSE_MS = 2000
 
 /**
- * Up to three attempts. A printer that has to be seen to ends them at once. Unsent is what no attempt has
- * sent.
+ * Up to three attempts. A printer that has to be seen to ends them at once. Untouched is what no attempt
+ * has sent.
  */
 export async function submitWithRetries(
   document: string,
@@ -18,19 +18,20 @@ export async function submitWithRetries(
   /** asked before each attempt */
   isWanted: () => boolean,
 ): Promise<PrintSubmitResult> {
-  let isUnsent = true
+  let hasSent = false
   for (let attempt = 1; ; attempt++) {
     if (!isWanted()) return takenBack()
     const place = `[AutoPrintQueueHandlerV2] ${document} 第 ${attempt}/${MAX_ATTEMPTS} 次提交`
     const result = await tryOnce(submit, place)
     if (result.success) return result
-    isUnsent &&= result.isUnsent === true
-    const failure = { ...result, isUnsent }
+    const failure = { ...result }
+    if (result.end !== 'untouched') hasSent = true
+    else if (hasSent) failure.end = result.isPrinterError ? 'refused' : 'postponed'
     if (failure.isPrinterError) {
       logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `${place}失败，打印机异常，不再重试:`, failure.error)
       return failure
     }
-    if (attempt === MAX_ATTEMPTS || failure.isFilesFault) return failure
+    if (attempt === MAX_ATTEMPTS || failure.end === 'unreadable') return failure
     logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `${place}失败，${PAUSE_MS}ms 后重试:`, failure.error)
     await delay(PAUSE_MS)
   }
@@ -44,6 +45,7 @@ async function tryOnce(
     return await submit()
   } catch (error) {
     logError(LOG_ACTIONS.TASK_EXEC_ERROR, `${place}异常:`, error)
-    return { success: false, error: stringifyArg(error), isFilesFault: isScriptError(error) }
+    const end = isScriptError(error) ? 'unreadable' : 'postponed'
+    return { success: false, error: stringifyArg(error), end }
   }
 }

@@ -20,8 +20,7 @@ export const isCancelled = (handler: Handler, order: Order) =>
 export const takenBack = (): PrintSubmitResult => ({
   success: false,
   error: '',
-  isUnsent: true,
-  isTakenBack: true,
+  end: 'taken back',
 })
 
 /** The end of a run whose order was taken back; null while it is still wanted. */
