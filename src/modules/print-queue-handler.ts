@@ -74,6 +74,8 @@ export class AutoPrintQueueHandlerV2 {
   failedRetryEnabled = false
   /** by task id: how often it came back without the operator, since the program started */
   readonly _autoRetryCounts = new Map<string, number>()
+  /** by printer: the tasks that let another one go first */
+  readonly _putOff = new Map<string, string[]>()
 
   /** tells the cloud how the order items fare */
   readonly _reportCourier = new ReportCourier(this)

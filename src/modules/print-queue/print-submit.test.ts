@@ -282,6 +282,15 @@ test.each<[string, Partial<CommandFault>]>([
   expect(answers).toEqual(['out of sight', ...Array(6).fill('printed')])
 })
 
+test.each([
+  ['nothing of its document', true, 'too slow'],
+  ['a part of its document', false, 'stuck'],
+])('a viewer that had to be ended has printed %s', async (_, hang, end) => {
+  const name = install({ spoolMs: 70_000 })
+  addCommandFault(pc.windows, { command: 'pdf-viewer', hang })
+  expect(await windUntilDone(submit(name))).toMatchObject({ isPrinterError: false, end })
+})
+
 test('a job that is deleted while the viewer still hands pages over is not printed', async () => {
   const name = install({ pageMs: 60_000, spoolMs: 1000 })
   const answer = print(name)

@@ -7,6 +7,7 @@ import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { logQueueFault } from './queue-fault'
 import { compareQueueTasks, printerOf, waitsForPrinter } from './queue-ops'
 import { runTask } from './task-run'
+import { compareTurns } from './turns'
 import type { TakenTask, TaskExecutionResult } from './types'
 
 /** Between two looks at a printer that may not get a job, and after a fault. */
@@ -116,7 +117,7 @@ function findNextTask(handler: Handler, printerName: string): PrintTask | undefi
     !task.wasProcessing &&
     !handler._isTaskBeingExecuted(task.id)
   const free = handler.readQueueFile(false).queue.filter(isFree)
-  return free.sort((a, b) => compareQueueTasks(a, b))[0]
+  return free.sort(compareTurns(handler, printerName))[0]
 }
 
 /** From now on the task is nobody else's, and the queue is stored in the order in which it prints. */

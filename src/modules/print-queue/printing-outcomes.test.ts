@@ -19,6 +19,7 @@ afterEach(() => closePrintDesk(desk))
 
 const jammed = { success: false, error: 'jammed', isPrinterError: true, end: 'refused' } as const
 const busy = { success: false, error: 'busy', end: 'postponed' } as const
+const hung = { ...busy, end: 'too slow' } as const
 const neverSeen: Fate = { end: { confirmed: false, reason: 'no_matching_printjob' } }
 const lostSight: Fate = { end: { confirmed: false, reason: 'timeout_after_match' } }
 
@@ -75,6 +76,12 @@ describe('documents that print one by one', () => {
       stored: ['queue', 'completed', 'processing'],
       reported: ['a completed'],
     },
+    'wait for another run as soon as the viewer has hung': {
+      fate: { refusals: [hung] },
+      tries: 1,
+      stored: ['queue', 'completed', 'processing'],
+      reported: ['a completed'],
+    },
     'fail in the third such run': {
       fate: { refusals: [busy, busy, busy] },
       retries: 2,
@@ -127,6 +134,20 @@ describe('documents in one job', () => {
       tries: 1,
       stored: ['failed', failedItem('jammed'), failedItem('jammed')],
       reported: failedTwice,
+      counted: [],
+      inBackground: false,
+    },
+    'are printed when the viewer has hung only once': {
+      ...printed,
+      fate: { refusals: [hung] },
+      tries: 2,
+      inBackground: true,
+    },
+    'fail when it hangs once more': {
+      fate: { refusals: [hung, hung] },
+      tries: 2,
+      stored: ['failed', failedItem('busy'), failedItem('busy')],
+      reported: ['a failed print_error', 'b failed print_error', ...failedTwice.slice(2)],
       counted: [],
       inBackground: false,
     },

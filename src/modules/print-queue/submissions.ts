@@ -5,7 +5,7 @@ import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { completeItem, countRetry, failItem, spendItem } from './item-states'
 import { CANCELLED } from './job-tracking'
 import type { PrintRun } from './print-run'
-import type { SubmitFailure } from './submit-refusal'
+import { isPostponed, type SubmitEnd } from './submit-end'
 import type { JobConfirmResult, PrinterVerdict, PrintSubmitResult, TaskPrintJob } from './types'
 
 /** A document of the print list, and what became of it. */
@@ -21,11 +21,13 @@ export interface Submission {
 /** How a job has ended. `untouched`: it was deleted before the printer got anything of it. */
 type JobEnd = 'printed' | 'broken off' | 'untouched' | 'taken back'
 /** How a run has ended for one document. */
-type End = JobEnd | SubmitFailure['end']
+type End = JobEnd | SubmitEnd
 
 const VERDICTS: Record<End, PrinterVerdict> = {
   printed: 'works',
   postponed: 'works',
+  'too slow': 'works',
+  stuck: 'works',
   untouched: 'unfit',
   'broken off': 'fails',
   refused: 'fails',
@@ -78,7 +80,7 @@ function settle(
   { job: { orderItem }, result, takeBack, end, confirmation }: Ended,
   isPartlyOut: boolean,
 ) {
-  if (end === 'untouched') {
+  if (end === 'untouched' || end === 'too slow') {
     if (takeBack) takeBack()
     else if (orderItem) orderItem.print_started_time = null
   }
@@ -96,7 +98,7 @@ function settle(
     const alias = run.task.target_printer_alias
     const message = handler._formatErrorMessage(run.printerName, reason, alias)
     failItem(orderItem, message, 'printer_related')
-  } else if (end === 'postponed') countRetry(orderItem, result.error)
+  } else if (isPostponed(result.end)) countRetry(orderItem, result.error)
   else {
     failItem(orderItem, result.error, end === 'unreadable' ? 'order_related' : 'printer_related')
     if (end === 'out of sight') spendItem(orderItem)

@@ -2,6 +2,7 @@ import { delay } from '../../shared/time-limit'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn, stringifyArg } from '../log-helpers'
 import { isScriptError } from './queue-fault'
+import { hasHung } from './submit-end'
 import { takenBack } from './taken-back'
 import type { PrintSubmitResult } from './types'
 
@@ -17,8 +18,11 @@ export async function submitWithRetries(
   submit: () => Promise<PrintSubmitResult>,
   /** asked before each attempt */
   isWanted: () => boolean,
+  /** so often the viewer may have to be ended: each time the next customers wait for a minute */
+  mostHangs: number,
 ): Promise<PrintSubmitResult> {
   let hasSent = false
+  let hangs = 0
   for (let attempt = 1; ; attempt++) {
     if (!isWanted()) return takenBack()
     const place = `[AutoPrintQueueHandlerV2] ${document} 第 ${attempt}/${MAX_ATTEMPTS} 次提交`
@@ -31,7 +35,9 @@ export async function submitWithRetries(
       logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `${place}失败，打印机异常，不再重试:`, failure.error)
       return failure
     }
-    if (attempt === MAX_ATTEMPTS || failure.end === 'unreadable') return failure
+    if (hasHung(failure.end)) hangs++
+    const isLast = attempt === MAX_ATTEMPTS || hangs === mostHangs
+    if (isLast || failure.end === 'unreadable') return failure
     logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `${place}失败，${PAUSE_MS}ms 后重试:`, failure.error)
     await delay(PAUSE_MS)
   }

@@ -1,21 +1,27 @@
 import type { PrintTask } from '../../shared/records/print-task'
+import { within } from '../../shared/time-limit'
 import { LOG_ACTIONS } from '../log-actions'
 import { logWarn } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { logQueueFault } from './queue-fault'
 import { writeBack } from './task-end'
+import { giveTurn } from './turns'
 import type { TakenTask, TaskExecutionResult } from './types'
 
 const PROBE_FAILURE_PAUSE_MS = 5000
+/** A slow disk does not cost an order its place: the printer waits so long for the rest of it. */
+const RETURN_LIMIT_MS = 10_000
 
 /** Has a taken task printed and sees to its outcome. Gives the pause before the printer's next task. */
 export async function runTask(handler: Handler, taken: TakenTask): Promise<number> {
   const { task, printerName } = taken
   const outcome = await execute(handler, taken)
+  giveTurn(handler, taken, outcome)
   if (outcome.backgroundConfirm) {
     const text = `打印机"${printerName}"任务 ${task.id} 提交成功（作业已进队），终态确认转入后台，放行下一单`
     logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `[AutoPrintQueueHandlerV2] ${text}`)
-    void followConfirmation(handler, task, outcome.confirmPromise)
+    const confirmation = followConfirmation(handler, task, outcome.confirmPromise)
+    if (outcome.hang === 'stuck') await within(RETURN_LIMIT_MS, confirmation, undefined)
   } else {
     try {
       count(handler, printerName, outcome)

@@ -5,9 +5,11 @@ import { app } from 'electron'
 import { expect, vi } from 'vitest'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import { RECORD_TYPES } from '../../shared/records/queue-data'
+import { delay } from '../../shared/time-limit'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import { MemoryDisk } from '../test-tools/memory-disk'
 import { silence } from '../test-tools/silence'
+import { hasHung } from './submit-end'
 import type { JobConfirmResult, PrintSubmitResult } from './types'
 
 export const PRINTER = 'Front Desk Laser'
@@ -33,9 +35,10 @@ export function openPrintDesk() {
     // What never went to the printer cannot print twice.
     if (!print_started_time) return
     const { queue } = JSON.parse(disk.read(path.join(folder, 'print-queue.json')))
-    const items: OrderItem[] = queue[0].items
+    const items: OrderItem[] = queue.flatMap((task: PrintTask) => task.items ?? [])
     const stored = items.find((each) => each.order_item_id === order_item_id)
-    if (stored?.status !== status) desk.amiss.push(`${order_item_id} was not ${status} on disk`)
+    if (stored && stored.status !== status)
+      desk.amiss.push(`${order_item_id} was not ${status} on disk`)
   }
   return desk
 }
@@ -128,6 +131,7 @@ export class PrintDesk {
       _submitPrintJob: async (file, _printer, ...settings) => {
         this.submitted.push([nameOf(file), ...settings.slice(0, 4)].join(' ').trimEnd())
         const refusal = this.fates[nameOf(file)]?.refusals?.shift()
+        if (hasHung(refusal?.end)) await delay(60_000)
         if (refusal) return refusal
         this.onPrint(nameOf(file) === 'merged' ? this.merged : [nameOf(file)])
         // What follows finds the job by this set.

@@ -1,5 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { thisPc } from '../../../sim/pc'
 import type { PrinterState } from '../../../sim/printers/fresh'
+import { addCommandFault } from '../../../sim/windows/state'
 import type { PrintTask } from '../../shared/records/print-task'
 import { BusyShop, beginShift, endShift, setUpPrinting } from './test-busy-shop'
 
@@ -55,6 +57,24 @@ test.each(rows)(
     const { failed, partial } = shop.store.getRecords()
     expect(begun).toEqual(expect.arrayContaining([...failed, ...partial].map(({ id }) => id)))
     expect(shop.store.queue).toEqual([])
+  },
+)
+
+test.each([
+  ['in one job', true],
+  ['one by one', false],
+])(
+  'orders behind one at which the viewer hangs come out within minutes: %s',
+  async (_, isMerged) => {
+    const shop = new BusyShop('go', [{ name: 'Laser' }])
+    await shop.pass(5)
+    const [hanging, ...others] = (await shop.take(3, isMerged)).map(({ id }) => id)
+    addCommandFault(thisPc().windows, { command: 'pdf-viewer', args: hanging, hang: true })
+    await shop.pass(150)
+    expect(new Set(shop.paper())).toEqual(new Set(others))
+    await shop.pass(600)
+    expect(shop.store.queue).toEqual([])
+    expect(shop.store.getRecords().failed).toMatchObject([{ id: hanging }])
   },
 )
 

@@ -1,0 +1,22 @@
+/**
+ * Why a submission came to nothing. `untouched`: its printer was unfit, and got nothing. `unopened`: the viewer
+ * itself has ended with an error. `out of sight`: the job was gone before anybody could see it whole, and
+ * another may be one too many. `unreadable`: the document is to blame, or this program's own code. `too slow`:
+ * the viewer had to be ended; `stuck`: so it had, and a part of the document has come out.
+ */
+export type SubmitEnd =
+  | 'taken back'
+  | 'untouched'
+  | 'refused'
+  | 'unopened'
+  | 'out of sight'
+  | 'unreadable'
+  | 'too slow'
+  | 'stuck'
+  | 'postponed'
+
+/** The viewer had to be ended. */
+export const hasHung = (end?: SubmitEnd) => end === 'too slow' || end === 'stuck'
+
+/** The next try may go well. */
+export const isPostponed = (end: SubmitEnd) => end === 'postponed' || hasHung(end)
