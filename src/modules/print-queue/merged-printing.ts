@@ -19,6 +19,7 @@ import { endOfJob } from './submissions'
 import { submitWithRetries } from './submit-with-retries'
 import { endTakenBack, isStillWanted } from './taken-back'
 import type { JobSnapshot, PrintSubmitResult, TaskExecutionResult, TaskPrintJob } from './types'
+import { submitAsItCame } from './written-anew'
 
 /** What the printer's queue has got for all documents together. */
 interface MergedSubmission {
@@ -70,8 +71,12 @@ export const mergedPrinting = {
       const { colorMode, duplexMode, paperSize } = this._resolvePrintParams(first)
       const paper = paperSize || first.paper_size
       const settings = [1, colorMode, duplexMode, paper] as const
-      const errand = errandOf(this, run, printJobs)
-      return this._submitPrintJob(mergedFile, run.printerName, ...settings, errand)
+      const send = (file: string) => {
+        const errand = errandOf(this, run, printJobs)
+        return this._submitPrintJob(file, run.printerName, ...settings, errand)
+      }
+      // A document alone is only copied.
+      return printJobs.length > 1 ? send(mergedFile) : submitAsItCame(run, mergedFile, send)
     }
     const isWanted = () => isStillWanted(this, run.task)
     // It fails as a whole: one slow minute of the PC must not be its end.

@@ -6,6 +6,7 @@ import { readSheets } from '../../../sim/cloud/order-files/read-sheets'
 import { thisPc } from '../../../sim/pc'
 import { installPrinter, paperOf } from '../../../sim/printers'
 import { answerInProcess } from '../../../sim/windows/child-processes.cjs'
+import { addCommandFault } from '../../../sim/windows/state'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import { getPdfWorkerHost } from '../pdf-worker/host'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
@@ -77,5 +78,24 @@ test('what comes out of the printer is what was ordered', async () => {
   expect(await printed('apart', 3, { pickup_code_local_path, items: apart })).toEqual({
     status: 'completed',
     paper: ['monochrome simplex 1 1.1', 'monochrome duplex 2 6.1 6.2 6.3', 'color simplex 1 7.1'],
+  })
+})
+
+test('a PDF that the viewer refuses comes out all the same', async () => {
+  const refuse = (args: string) =>
+    addCommandFault(pc.windows, { command: 'pdf-viewer', args, exitCode: 1 })
+  const pickup_code_local_path = await download('document', 1)
+  const print_url = await download('document', 2)
+  for (const file of [pickup_code_local_path, print_url]) refuse(file)
+  const items = [{ print_url, print_way: 'sm' }]
+  expect(await printed('refused', 2, { pickup_code_local_path, items })).toEqual({
+    status: 'completed',
+    paper: ['monochrome simplex 1 8.1', 'monochrome duplex 1 9.1 9.2'],
+  })
+  refuse('merged_')
+  const rest = { pickup_code_local_path, pickup_code_printed: true, items: [{ print_url }] }
+  expect(await printed('refused alone', 1, rest)).toEqual({
+    status: 'completed',
+    paper: ['monochrome simplex 1 9.1 9.2'],
   })
 })

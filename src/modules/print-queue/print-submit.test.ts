@@ -282,13 +282,16 @@ test.each<[string, Partial<CommandFault>]>([
   expect(answers).toEqual(['out of sight', ...Array(6).fill('printed')])
 })
 
-test.each([
-  ['nothing of its document', true, 'too slow'],
-  ['a part of its document', false, 'stuck'],
-])('a viewer that had to be ended has printed %s', async (_, hang, end) => {
-  const name = install({ spoolMs: 70_000 })
-  addCommandFault(pc.windows, { command: 'pdf-viewer', hang })
-  expect(await windUntilDone(submit(name))).toMatchObject({ isPrinterError: false, end })
+test.each<[string, spoolMs: number, fault: Partial<CommandFault>, end: string]>([
+  ['hangs at once', 500, { hang: true }, 'too slow'],
+  ['hangs in the middle of its document', 70_000, {}, 'stuck'],
+  ['refuses its document', 500, { exitCode: 1 }, 'unopened'],
+  ['crashes in the middle of its document', 500, { exitCode: 1, after: 1200 }, 'refused'],
+])('a viewer that %s', async (_, spoolMs, fault, end) => {
+  // No page is out by then, though the printer has begun.
+  const name = install({ spoolMs, pageMs: 90_000 })
+  addCommandFault(pc.windows, { command: 'pdf-viewer', ...fault })
+  expect(await windUntilDone(submit(name))).toMatchObject({ end })
 })
 
 test('a job that is deleted while the viewer still hands pages over is not printed', async () => {

@@ -188,11 +188,17 @@ async function giveUp(
 ): Promise<SubmitFailure> {
   const removal = hasRun ? await takeAway(handler, printerName, job) : 'deleted'
   if (removal === 'deleted') await job.handOver?.isTakenBack()
-  const ends = { deleted: 'postponed', left: 'out of sight', stays: 'refused' } as const
-  const isPartlyOut = job.hasEntered && !job.isUntouched
-  const hang = isPartlyOut ? 'stuck' : 'too slow'
-  const end = isTooSlow && removal === 'deleted' ? hang : ends[removal]
+  const end = endOf(removal, job, isTooSlow)
   return toFailure(handler, printerName, reason || t('main.terr.submitFailed'), end)
+}
+
+function endOf(removal: Removal, job: SubmittedJob, isTooSlow = false): SubmitEnd {
+  if (removal === 'left') return 'out of sight'
+  // Another try would print beside it.
+  if (removal === 'stays') return 'refused'
+  if (isTooSlow) return job.hasEntered && !job.isUntouched ? 'stuck' : 'too slow'
+  // Somebody may have deleted it.
+  return job.hasEntered ? 'refused' : 'postponed'
 }
 
 /** A job that the printer is through with before anybody saw it most likely lies in the tray. */
