@@ -7,7 +7,7 @@ import type { MemoryDisk } from '../test-tools/memory-disk'
 import type { UnifiedQueueManager } from '../unified-queue-manager'
 import { HandOver } from './hand-over'
 import { PrintRun } from './print-run'
-import { closeQueue, LASER, openQueue, order, record, START } from './test-queue'
+import { answerOf, closeQueue, LASER, openQueue, order, record, START } from './test-queue'
 import type { TaskExecutionResult } from './types'
 
 const PHOTO = 'Photo Corner'
@@ -213,6 +213,14 @@ describe('the disk refuses', () => {
     await wind(1000)
     expect(printed).toEqual(['a 5'])
   })
+})
+
+test('a run can look at the whole queue, and changes nothing there', async () => {
+  store.syncQueueData([order('a'), order('b')])
+  const taken = await answerOf(handler.acquireNextTask(LASER))
+  expect(taken?.queueData.queue[taken.taskIndex]).toEqual(taken?.task)
+  taken?.queueData.queue.splice(0)
+  expect(queued()).toEqual(['a processing', 'b received'])
 })
 
 test('a queued task that is in the records, too, does not print again', async () => {

@@ -139,7 +139,15 @@ function take(
   queue[taskIndex] = task
   const copy = structuredClone(task)
   handler._heldTasks.hold(printerName, copy)
-  const queueData = structuredClone({ queue, lastUpdated: now })
+  let queueCopy: PrintTask[] | undefined
+  const queueData = {
+    lastUpdated: now,
+    /** Made for who reads it: hundreds of orders take a while to copy. */
+    get queue() {
+      queueCopy ??= structuredClone(queue)
+      return queueCopy
+    },
+  }
   return { taskIndex, task: copy, printerName, queueData }
 }
 
