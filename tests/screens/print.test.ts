@@ -92,11 +92,15 @@ screen('print', {
   },
 })
 
-/** What an operator does with the mouse and the keyboard, in a page whose main process is made up. */
+/**
+ * What an operator does with the mouse and the keyboard, in a page whose main process is made up. Its time passes
+ * only when the test lets it, however slow this machine is.
+ */
 const board = (name: string, play: (stage: Stage) => Promise<unknown>) =>
   test(name, async () => {
-    const stage = await openScreen({ at: '/print', main: busy() })
+    const stage = await openScreen({ at: '/print', main: busy(), clock: '10:00' })
     await stage.page.locator('#jobs').waitFor()
+    await stage.page.clock.pauseAt(new Date('2027-03-01T12:00:00+08:00'))
     await play(stage)
     await stage.close()
   })
@@ -105,6 +109,12 @@ const asked = (
   { page }: Stage,
   channel: 'retry-all-failed-items' | 'move-auto-print-task-to-top',
 ) => page.evaluate((channel) => window.fakeMain.sentTo(channel).flat(), channel)
+/** A button hears nothing in the instant in which it is drawn. */
+async function showFailed({ page }: Stage) {
+  await page.locator('#tab-failed').click()
+  await page.locator('#jobs [data-job]').first().waitFor()
+  await page.clock.runFor(1)
+}
 const focused = ({ page }: Stage) =>
   page.evaluate(() => {
     const row = document.activeElement?.closest<HTMLElement>('[data-job]')
@@ -123,7 +133,7 @@ const tellWithout = ({ page }: Stage, ...gone: string[]) => {
 board(
   'a double click retries one order, though the next one slides under the pointer',
   async (stage) => {
-    await stage.page.locator('#tab-failed').click()
+    await showFailed(stage)
     await stage.page.getByRole('button', { name: '重试' }).first().dblclick()
     await stage.page.getByText('已重新加入队列').waitFor()
     await expect.poll(() => stage.page.locator('#jobs [data-job]').count()).toBe(1)
@@ -143,7 +153,7 @@ board(
     await tellWithout(stage, 'task-2606110934052', 'task-2606110935118')
     await expect.poll(() => focused(stage)).toContain('task-2606110936640')
 
-    await page.locator('#tab-failed').click()
+    await showFailed(stage)
     await page.getByRole('button', { name: '重试' }).first().focus()
     await page.keyboard.press('Enter')
     await expect.poll(() => focused(stage)).toBe('task-2606110856204: 重试')
@@ -172,10 +182,17 @@ board('the files of an order stay open under the pointer, and close with it', as
   const { page } = stage
   const files = page.locator('aside')
   const card = page.locator('[data-job="task-2606110930871"]')
+  const next = page.locator('[data-job="task-2606110931417"]')
   await card.locator('.state').hover()
-  await files.hover() // across the next order
-  await page.waitForFunction(() => new Promise((resolve) => setTimeout(() => resolve(true), 400)))
+  await files.waitFor()
+  await next.locator('.state').hover()
+  await page.clock.runFor(199)
+  await files.hover()
+  await page.clock.runFor(1000)
   expect(await files.locator('strong').textContent()).toBe('2606110930871')
+  await next.locator('.state').hover()
+  await page.clock.runFor(200)
+  await expect.poll(() => files.locator('strong').textContent()).toBe('2606110931417')
   await page.keyboard.press('Escape')
   await files.waitFor({ state: 'detached' })
 
@@ -185,4 +202,57 @@ board('the files of an order stay open under the pointer, and close with it', as
   await expect.poll(() => files.locator('strong').textContent()).toBe('2606110934052')
   await tellWithout(stage, 'task-2606110934052')
   await expect.poll(() => files.getByText('2606110934052').count()).toBe(0)
+})
+
+board('under a pointer that rests on a button no row opens or closes', async (stage) => {
+  const { page } = stage
+  const failed = [1, 2, 3, 4].map((number) => entry(number, '前台打印机', number))
+  const tell = (failed: ArchiveEntry[]) =>
+    page.evaluate((failed) => {
+      const records = { success: [], partial: [], failed }
+      window.fakeMain.tell('auto-print-queue-updated', { queue: [], records })
+    }, failed)
+  const row = (number: number) => page.locator(`[data-job="task-${number}"]`)
+  const bin = (number: number) => row(number).getByRole('button').last()
+  const rest = () => page.clock.runFor(2000)
+  /** which orders show their files, and where the third one's button is */
+  const look = async () => [
+    await page
+      .locator('#jobs [data-job]:has(ol)')
+      .evaluateAll((rows) => rows.map((row) => (row as HTMLElement).dataset.job)),
+    await bin(3).boundingBox(),
+  ]
+
+  await tell(failed)
+  await showFailed(stage)
+  await row(2).locator('.order').hover()
+  await rest()
+  const before = await look()
+  expect(before[0]).toEqual(['task-2'])
+  await bin(3).hover()
+  await rest()
+  expect(await look()).toEqual(before)
+
+  // Nor behind the question that the button asks, whose answer leaves the pointer where it is.
+  const question = page.locator('.el-message-box')
+  await bin(3).click()
+  await question.waitFor()
+  await rest()
+  await page.keyboard.press('Escape')
+  await rest()
+  await question.waitFor({ state: 'hidden' })
+  await rest()
+  expect(await look()).toEqual(before)
+
+  // The first order goes back to its printer, and the last one's button comes under the pointer.
+  await tell(failed.slice(1))
+  await bin(4).and(page.locator(':hover')).waitFor()
+  const moved = await look()
+  await rest()
+  expect(await look()).toEqual(moved)
+  expect(moved[0]).toEqual(['task-2'])
+
+  await page.locator('#tab-failed').hover()
+  await rest()
+  expect((await look())[0]).toEqual([])
 })

@@ -47,3 +47,15 @@ test('rows open and close under a pointer that rests, never on its way to a butt
   point('b', 'pointerleave')
   expect(await openAfter(300)).toBeUndefined()
 })
+
+test('a row that Escape has closed stays so until the pointer comes back', async () => {
+  const escapeKey = new KeyboardEvent('keydown', { key: 'Escape' })
+  point('a', 'pointermove')
+  expect(await openAfter(300)).toBe('a')
+  document.dispatchEvent(escapeKey)
+  point('a', 'pointermove')
+  expect(await openAfter(300)).toBeUndefined()
+  point('a', 'pointerleave')
+  point('a', 'pointermove')
+  expect(await openAfter(300)).toBe('a')
+})
