@@ -1,8 +1,9 @@
 import type { Page } from 'playwright-core'
-import type { Cloud } from '../../sim/cloud'
+import { test } from 'vitest'
+import { captchaIsShown, solveCaptcha } from './captcha'
 import { deed } from './deed'
 import { screen } from './screen'
-import type { Stage } from './studio'
+import { openScreen, type Stage } from './studio'
 
 /** Fields and buttons go by their place: the texts come in five languages. */
 const fields = (page: Page) => page.locator('main form input:not([readonly], [type=checkbox])')
@@ -26,15 +27,7 @@ async function askForCode(stage: Stage) {
 
 async function openCaptcha(stage: Stage) {
   await askForCode(stage)
-  await dialog(stage.page).locator('[aria-pressed]').first().waitFor()
-}
-
-/** Picks the icons that the captcha asks for, by keyboard alone. */
-async function solve({ page, cloud }: Stage) {
-  const { grid, target_icons } = cloud.store.captchas.at(-1) as Cloud['store']['captchas'][0]
-  for (const icon of target_icons) {
-    await dialog(page).locator('[aria-pressed]').nth(grid.indexOf(icon)).press('Enter')
-  }
+  await captchaIsShown(stage)
 }
 
 /** The cloud has let the terminal go while the program ran. */
@@ -79,7 +72,7 @@ screen('login', {
     at: '/login',
     async until(stage) {
       await openCaptcha(stage)
-      await solve(stage)
+      await solveCaptcha(stage)
       await stage.page.getByText(/^\d\ds$/).waitFor()
     },
   },
@@ -123,6 +116,18 @@ async function readNews(stage: Stage) {
   await worked(stage)
   await stage.page.locator('.el-message').waitFor({ state: 'detached' })
 }
+test('the Tab key leads from field to field, past the buttons in them', async () => {
+  const stage = await openScreen({ at: '/login' })
+  const { page } = stage
+  await fields(page).first().fill('demo')
+  await page.keyboard.press('Tab') // to the store
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('demo1234')
+  await page.keyboard.press('Enter')
+  await worked(stage)
+  await stage.close()
+})
+
 deed('an account logs in', {
   asks: ['/auth/auto-auth/login'],
   at: '/login?username=demo',
@@ -136,7 +141,7 @@ deed('a code is sent', {
   at: '/login',
   async act(stage) {
     await openCaptcha(stage)
-    await solve(stage)
+    await solveCaptcha(stage)
   },
   done: worked,
 })
