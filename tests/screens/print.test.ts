@@ -4,7 +4,7 @@ import type { Cloud } from '../../sim/cloud'
 import type { ArchiveEntry } from '../../src/shared/records/queue-data'
 import { busyMorning, entry, snapshot, task } from './print-jobs'
 import { screen } from './screen'
-import { openScreen, type Stage } from './studio'
+import { LANGUAGES, openScreen, SIZES, type Stage } from './studio'
 
 const switchOff = ({ store }: Cloud, ...names: string[]) => {
   for (const printer of [...store.printers, ...store.photo_printers]) {
@@ -90,6 +90,32 @@ screen('print', {
     cloud: (cloud) => switchOff(cloud),
     until: ({ page }) => page.locator('main .el-button--large').waitFor(),
   },
+})
+
+test.each(LANGUAGES)('when an order came stands in one line: %s', async (language) => {
+  const long = '打印机缺纸，请添加纸张后重试。'.repeat(9)
+  const [printed, failed] = [1, 2].map((number) =>
+    entry(number, '前台打印机', 0, {
+      add_time: '2027-02-27T21:40:00+08:00',
+      items: [{ error_message: long }],
+    }),
+  ) as [ArchiveEntry, ArchiveEntry]
+  const main = {
+    'get-all-queue-and-records': snapshot({ completed: [printed], failed: [failed] }),
+  }
+  const look = { language, isDark: false, size: SIZES[0] }
+  const { page, close } = await openScreen({ at: '/print', main, clock: '10:00' }, look)
+  const age = page.locator('#jobs [data-job] .age')
+  for (const tab of ['success', 'failed']) {
+    await page.locator(`#tab-${tab}`).click()
+    expect(await age.textContent()).toContain('21:40')
+    const room = await age.evaluate(({ scrollWidth, clientWidth, clientHeight }) => ({
+      isWide: scrollWidth <= clientWidth,
+      lines: Math.round(clientHeight / 20),
+    }))
+    expect(room, tab).toEqual({ isWide: true, lines: 1 })
+  }
+  await close()
 })
 
 /**
