@@ -163,6 +163,22 @@ test('a person does the same from a shell', async () => {
   expect(await closed).toBe(1012)
 })
 
+test('an order that no printer of the shop suits is not sent, unless it names one', async () => {
+  await start({ store: { photo_printers: [] } })
+  const { next } = await linkTerminal(cloud)
+  const order = async (more: object) => {
+    const reply = await post(cloud, '/_control/order', more)
+    return (await reply.json()).error?.split(':')[0]
+  }
+  expect(await order({ kind: 'photo' })).toBe('photo_printer_no_match')
+  expect(await order({ kind: 'printers' })).toBe('photo_printer_no_match')
+  cloud.store.printers = []
+  expect(await order({ kind: 'photo' })).toBe('store_no_printer')
+  expect(cloud.store.orders).toEqual([])
+  expect(await order({ kind: 'photo', printer: 'Photo Corner' })).toBeUndefined()
+  expect(await next()).toMatchObject({ order_data: { target_printer: 'Photo Corner' } })
+})
+
 interface PhotoOrder {
   files: { url: string }[]
 }

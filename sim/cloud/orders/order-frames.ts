@@ -84,7 +84,22 @@ function printerFor(shop: Shop, store: number | undefined, { photo, colour, prin
   if (printer) return printers.find(({ name }) => name === printer)
   const active = printers.filter(({ is_active, store_id }) => is_active && store_id === store)
   const type = colour ? 'cs' : 'hb'
-  return active.find((one) => 'type' in one && one.type === type) ?? active[0]
+  const suitable = active.find((one) => 'type' in one && one.type === type) ?? active[0]
+  // Without a printer's name the order would wait at the terminal for ever.
+  if (!suitable) throw new Error(refusal(shop, store, photo !== undefined))
+  return suitable
+}
+
+/** Why the cloud takes no such order, by its own codes. */
+function refusal(shop: Shop, store: number | undefined, isPhoto: boolean) {
+  if (store === undefined) return 'terminal_not_found: the terminal belongs to no shop'
+  const printers = [...shop.printers, ...shop.photo_printers]
+  if (!printers.some(({ store_id }) => store_id === store)) {
+    return 'store_no_printer: the shop has no printer'
+  }
+  return isPhoto
+    ? 'photo_printer_no_match: the shop has no photo printer that is switched on'
+    : 'printer_no_match: the shop has no document printer that is switched on'
 }
 
 /** An order line carries its settings as a text; without lines they stand as they are. */
