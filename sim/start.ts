@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { startCloud } from './cloud'
+import { firstSteps } from './cloud/first-steps'
 import { openPort } from './cloud/web-server'
 import { deploymentFor, hostRulesFor } from './deployment'
 import { launchTerminal } from './desktop/launch'
@@ -19,29 +20,33 @@ const LOG = path.join(KEPT, 'terminal.log')
 async function main() {
   const isDevelopment = process.argv.includes('--dev')
   const hasScreen = Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+  const store = path.join(KEPT, 'shop.json')
+  const isFirst = !fs.existsSync(store)
   const cloud = await startCloud({
     port: CLOUD_PORT,
-    store: path.join(KEPT, 'shop.json'),
+    store,
     log: path.join(KEPT, 'cloud.jsonl'),
     repeatOrdersEvery: 60_000,
     links: { 'The print shop': `http://localhost:${PRINTERS_PORT}` },
   })
   const pc = createPc({ root: path.join(KEPT, 'pc'), deployment: deploymentFor(cloud.url) })
-  const printers = await startPrintShop(pc, { port: PRINTERS_PORT })
+  const aliasOf = (name: string) =>
+    [...cloud.store.printers, ...cloud.store.photo_printers].find((one) => one.name === name)?.alias
+  const printers = await startPrintShop(pc, { port: PRINTERS_PORT, aliasOf })
   if (!hasScreen) await mustBeFree(SCREEN_PORT)
   const screen = hasScreen ? { SIM_SCREEN: '1' } : { SIM_SCREEN_PORT: `${SCREEN_PORT}` }
   const windows = hasScreen
     ? 'its windows are open'
     : `http://localhost:${SCREEN_PORT} (no screen here: look at its windows and click them there)`
-  const [account] = cloud.store.accounts
+  const steps = firstSteps(cloud.store, { isDevelopment }).map((step) => `  ${step}`)
   console.log(`
 The cloud:     ${cloud.url} (push an order, cut the link, break an address)
 The terminal:  ${windows}
-  log in as    ${account?.username}, password ${account?.password}
+${steps.join('\n')}
 The printers:  ${printers.url} (see what they print, open a door, pull a cable)
 The shop's PC: ${path.relative('.', pc.root)} (what Windows answers, and logs of all that happens)
 ${isDevelopment ? '' : `The terminal's own words go to ${LOG}.\n`}\
-All of it is as you left it: to begin anew, end it and delete the folder ${KEPT}.
+All of it ${isFirst ? 'stays as you leave it' : 'is as you left it'}: to begin anew, end it and delete the folder ${KEPT}.
 Ctrl-C ends everything.
 `)
   const { process: terminal, orders } = launchTerminal(pc, {

@@ -1,6 +1,7 @@
 import { parseArgs } from 'node:util'
 import { deploymentFor } from '../deployment'
 import { startCloud } from '.'
+import { firstSteps } from './first-steps'
 
 const usage = 'node out/sim/cloud.cjs [--port 4100] [--store shop.json] [--log cloud.jsonl]'
 
@@ -12,9 +13,8 @@ async function main() {
   const port = Number(values.port ?? 4100)
   const log = values.log ?? '.sim/cloud.jsonl'
   const cloud = await startCloud({ port, log, store: values.store, repeatOrdersEvery: 60_000 })
-  const [account] = cloud.store.accounts
-  console.log(`Simulated cloud: ${cloud.url} (log: ${log})
-Log in as ${account?.username}, password ${account?.password}.`)
+  console.log(`Simulated cloud: ${cloud.url} (log: ${log})`)
+  console.log(firstSteps(cloud.store, { isDevelopment: true }).join('\n'))
   if (values.store)
     console.log(`It keeps the shop in ${values.store}: to begin anew, end it and delete that file.`)
 

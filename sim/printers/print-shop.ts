@@ -16,11 +16,17 @@ const MOVE_ON_MS = 500
 
 type Fields = { printer?: string; file?: string } & Partial<InstalledPrinter>
 
+interface ShopOptions {
+  port?: number
+  /** what the shop itself calls the printer that Windows knows by this name */
+  aliasOf?(name: string): string | undefined
+}
+
 /**
  * The shop's printers on a page for a person: what each one does, what came out of it, and its faults.
  * It also keeps the trays filled while nobody else looks.
  */
-export async function startPrintShop(pc: ShopPc, { port = 0 } = {}) {
+export async function startPrintShop(pc: ShopPc, { port = 0, aliasOf }: ShopOptions = {}) {
   const answers: Record<string, (fields: Fields) => Reply | Promise<Reply>> = {
     'GET /': () => html(shopPage),
     'GET /printers': () => json(200, shopPrinters(pc.root).map(withPaper)),
@@ -41,6 +47,7 @@ export async function startPrintShop(pc: ShopPc, { port = 0 } = {}) {
   }
   const withPaper = (printer: { name: string }) => ({
     ...printer,
+    alias: aliasOf?.(printer.name),
     paper: takeOut(pc.root, printer.name).reverse(),
   })
 

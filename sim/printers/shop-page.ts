@@ -71,11 +71,11 @@ export const shopPage = page(
   }
 
   function card(printer) {
-    const { name, driver, port, connection, jobs, paper } = printer
+    const { name, alias, driver, port, connection, jobs, paper } = printer
     const buttons = [...states.usual, ...states.away, ...(connection === 'share' ? states.share : [])]
     const test = { textContent: 'Test page', onclick: () => tell('/test-page', { printer: name }) }
     return el('article', {},
-      el('header', {}, el('h2', { textContent: name }), connection === 'virtual' ? null : el('button', test)),
+      el('header', {}, el('h2', { textContent: name }, alias && el('small', { textContent: ' on the board: ' + alias })), connection === 'virtual' ? null : el('button', test)),
       el('small', { textContent: driver + ' · ' + port }),
       connection === 'virtual' ? null : el('div', { className: 'states' }, ...buttons.map((state) => stateButton(printer, state))),
       el('small', { textContent: opinion(printer) }),
