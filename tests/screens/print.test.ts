@@ -167,6 +167,26 @@ board(
   },
 )
 
+board('a press meant for what a band has just moved away does nothing', async (stage) => {
+  const { page } = stage
+  await showFailed(stage)
+  const retry = page.getByRole('button', { name: '重试' })
+  await retry.last().hover()
+  await page.evaluate(() => window.fakeMain.tell('connection-status-changed', { connected: false }))
+  await page.getByRole('alert').waitFor()
+  // Where the last one was is the first one now.
+  await retry.first().and(page.locator(':hover')).waitFor()
+  const press = async () => {
+    await page.mouse.down()
+    await page.mouse.up()
+  }
+  await press()
+  expect(await asked(stage, 'retry-all-failed-items')).toEqual([])
+  await page.clock.runFor(500)
+  await press()
+  expect(await asked(stage, 'retry-all-failed-items')).toEqual(['task-2606110921663'])
+})
+
 board(
   'the focus stays with its job, and goes to the next one when the job has left',
   async (stage) => {

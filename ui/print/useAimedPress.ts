@@ -1,4 +1,4 @@
-import { type Ref, watch } from 'vue'
+import { onMounted, onUnmounted, type Ref, watch } from 'vue'
 
 /** So long a press can have been on its way when the rows moved. */
 const REACTION = 500
@@ -23,12 +23,13 @@ export function useAimedPress(
   /** what the tab shows, in the order of the rows */
   jobs: () => { id: unknown }[],
 ) {
-  const places = remembered(() =>
+  /** `lower` by so many pixels than they are now. */
+  const look = (lower = 0) =>
     [...(list.value?.querySelectorAll('[data-job]') ?? [])].map((row): Row => {
       const { top, bottom } = row.getBoundingClientRect()
-      return { job: jobOf(row), top, bottom }
-    }),
-  )
+      return { job: jobOf(row), top: top + lower, bottom: bottom + lower }
+    })
+  const places = remembered(look)
   const focused = remembered(() => jobOf(document.activeElement))
   const forget = () => {
     places.forget()
@@ -42,6 +43,22 @@ export function useAimedPress(
     places.note()
     focused.note()
   })
+
+  // A band that comes or goes above the page moves all of it, and is heard of when it has.
+  let top = 0
+  const topOf = (page: Element) => page.getBoundingClientRect().top
+  const observer = new ResizeObserver(([page]) => {
+    const before = top
+    top = page ? topOf(page.target) : before
+    if (top !== before) places.note(look(before - top))
+  })
+  onMounted(() => {
+    const page = document.querySelector('main')
+    if (!page) return
+    top = topOf(page)
+    observer.observe(page)
+  })
+  onUnmounted(() => observer.disconnect())
 
   /** For the capturing phase of the list's clicks. */
   function onClick(event: MouseEvent) {
@@ -71,9 +88,9 @@ function remembered<What>(look: () => What) {
   const since = (time: number) => past.filter(({ until }) => time - until < REACTION)
   return {
     before: (time: number) => since(time).map(({ what }) => what),
-    note() {
+    note(what = look()) {
       const until = performance.now()
-      past = [...since(until), { what: look(), until }]
+      past = [...since(until), { what, until }]
     },
     forget() {
       past = []
