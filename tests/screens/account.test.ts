@@ -175,13 +175,9 @@ deed('a phone sets a new password', {
   asks: ['/auth/password-reset/reset-password-by-phone'],
   at: '/forgot-password',
   cloud: withToken,
-  clock: true,
   first: async (stage) => {
     await enterCode(stage)
-    const success = stage.page.locator('.el-message--success')
-    await success.waitFor()
-    await stage.page.clock.fastForward(5000)
-    await success.waitFor({ state: 'detached' })
+    await stage.page.locator('input[autocomplete="new-password"]').first().waitFor()
   },
   act: newPassword,
   done: ({ page }) => page.locator('main form').waitFor({ state: 'detached' }),

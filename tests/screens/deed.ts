@@ -24,6 +24,7 @@ export function deed(name: string, deed: Deed) {
   test(`${name}, whatever the cloud answers`, async () => {
     const stage = await openScreen({ clock: true, ...deed })
     await deed.first?.(stage)
+    await stage.page.evaluate(() => window.toasts.splice(0))
     for (const path of deed.asks) {
       await failsOpenly(deed, stage, path, { status: 500 })
       await failsOpenly(deed, stage, path, { hang: true })
@@ -48,5 +49,5 @@ async function failsOpenly(deed: Deed, stage: Stage, path: string, fault: Fault)
   await expect
     .poll(() => page.locator('button.is-loading, [aria-busy="true"]').count(), { message: what })
     .toBe(0)
-  expect(await page.locator('.el-message--success').allTextContents(), what).toEqual([])
+  expect(await page.evaluate(() => window.toasts), what).not.toContain('success')
 }

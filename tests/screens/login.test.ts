@@ -3,7 +3,7 @@ import { test } from 'vitest'
 import { captchaIsShown, solveCaptcha } from './captcha'
 import { deed } from './deed'
 import { screen } from './screen'
-import { openScreen, type Stage } from './studio'
+import { openScreen, type Stage, toastCame } from './studio'
 
 /** Fields and buttons go by their place: the texts come in five languages. */
 const fields = (page: Page) => page.locator('main form input:not([readonly], [type=checkbox])')
@@ -65,7 +65,7 @@ screen('login', {
     cloud: (cloud) => cloud.answer('/auth/auto-auth/get-captcha', { status: 500 }),
     async until(stage) {
       await askForCode(stage)
-      await stage.page.locator('.el-message--error').waitFor()
+      await toastCame(stage, 'error')
     },
   },
   'a code is on its way': {
@@ -111,11 +111,8 @@ screen('login', {
   },
 })
 
-const worked = ({ page }: Stage) => page.locator('.el-message--success').waitFor()
-async function readNews(stage: Stage) {
-  await worked(stage)
-  await stage.page.locator('.el-message').waitFor({ state: 'detached' })
-}
+const worked = (stage: Stage) => toastCame(stage, 'success')
+
 test('the Tab key leads from field to field, past the buttons in them', async () => {
   const stage = await openScreen({ at: '/login' })
   const { page } = stage
@@ -189,7 +186,6 @@ deed('a made-up account name is changed', {
   async first(stage) {
     await logIn(stage, 'u8f3k2x91')
     await dialog(stage.page).getByRole('button').last().click()
-    await readNews(stage)
   },
   async act({ page }) {
     await dialog(page).getByRole('textbox').fill('wang_1')

@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import { DEVICE } from '../../ui/test-tools/usual-answers'
 import { deed } from './deed'
 import { screen } from './screen'
-import type { Stage } from './studio'
+import { type Stage, toastCame } from './studio'
 
 const aDay = ({ cloud }: Pick<Stage, 'cloud'>) => {
   for (let order = 1; order <= 45; order += 1) cloud.pushOrder(DEVICE)
@@ -51,7 +51,7 @@ screen('logs', {
     at: '/logs',
     as: 'demo',
     cloud: (cloud) => cloud.answer('/print/order-push-log/list', { status: 500 }),
-    until: ({ page }) => page.locator('.el-message--error').waitFor(),
+    until: (stage) => toastCame(stage, 'error'),
   },
   'noted on this terminal': {
     at: '/logs',

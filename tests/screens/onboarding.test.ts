@@ -148,13 +148,7 @@ deed('this PC is bound', {
 deed('the printer is recorded', {
   asks: ['/print/printer/create-guest'],
   ...newcomer(withoutPrinters),
-  clock: true,
-  first: async (stage) => {
-    await configurePrinter(stage)
-    const binding = stage.page.locator('.el-message--success')
-    await stage.page.clock.fastForward(5000)
-    await binding.waitFor({ state: 'detached' })
-  },
+  first: configurePrinter,
   act: (stage) => mainButton(stage).click(),
   done: ({ page }) => page.locator('.complete').waitFor(),
 })

@@ -3,7 +3,7 @@ import { terminalOf } from '../../sim/cloud/terminals'
 import { DEVICE } from '../../ui/test-tools/usual-answers'
 import { deed } from './deed'
 import { screen } from './screen'
-import { openScreen, type Stage } from './studio'
+import { openScreen, type Stage, toastCame } from './studio'
 
 const open = async ({ page }: Stage) => {
   await page.locator('.settings nav button').nth(2).click()
@@ -70,7 +70,7 @@ const ready = async (stage: Stage) => {
   await open(stage)
   await stage.page.getByText('青石数码图文').waitFor()
 }
-const saved = ({ page }: Stage) => page.locator('.el-message--success').waitFor()
+const saved = (stage: Stage) => toastCame(stage, 'success')
 
 deed('a switch is turned', {
   asks: ['/print/file-config/save-switch-config'],

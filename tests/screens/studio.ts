@@ -153,6 +153,10 @@ async function toCloud(route: Route, cloud: Cloud) {
   }
 }
 
+/** Waits until a toast of the kind has come, also when it has left again. */
+export const toastCame = ({ page }: Stage, kind: 'success' | 'error') =>
+  page.waitForFunction((kind) => window.toasts.includes(kind), kind)
+
 /** The next start of the program: a quit has emptied the browser's storage. Does not wait for the page. */
 export async function startAgain(page: Page) {
   await page.evaluate(() => {
