@@ -1,8 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { nextTick, reactive } from 'vue'
+import { createApp, nextTick, reactive } from 'vue'
 import type { ErpTenant } from '../api/records'
 import { inComponent } from '../test-tools/in-component'
 import { setUpPage } from '../test-tools/test-page'
+import SearchableInput from './SearchableInput.vue'
 import { useExistingUserForm } from './useExistingUserForm'
 import { useNewUserForm } from './useNewUserForm'
 import { useSearchableInput } from './useSearchableInput'
@@ -187,4 +188,18 @@ test('a searchable field offers, completes and takes back', async () => {
   vi.advanceTimersByTime(1)
   expect(events.change).toHaveBeenCalledWith('Alphabet')
   vi.useRealTimers()
+})
+
+test('what was typed into a searchable field can be cleared', async () => {
+  const place = document.body.appendChild(document.createElement('div'))
+  const app = createApp(SearchableInput, { modelValue: '' })
+  app.mount(place)
+  const input = place.querySelector('input') as HTMLInputElement
+  input.value = 'Alpha'
+  input.dispatchEvent(new Event('input'))
+  await nextTick()
+  place.querySelector('button')?.click()
+  await nextTick()
+  expect(input.value).toBe('')
+  app.unmount()
 })
