@@ -71,7 +71,7 @@ export default defineConfig({
           globalSetup: ['tests/built.ts'],
           alias: [pdfLib],
           ...limits(5),
-          // Tests in which a command must outlive the program start them as processes.
+          // What is to outlive the program gets a process all the same.
           env: { SIM_COMMANDS: 'in-process' },
         },
       },

@@ -16,7 +16,7 @@ const BETWEEN_MS = 2000
  * files are there, and the printer has just printed. The viewer's own look into the document counts, too.
  */
 export async function benchOrderRoad(): Promise<string[]> {
-  const { cloud, pc, stop } = await startShop({ env: { SIM_COMMANDS: 'in-process' } })
+  const { cloud, pc, stop } = await startShop({ env: { SIM_COMMANDS: 'all in-process' } })
   try {
     changePrinter(pc, PRINTER, { pageMs: 1 })
     await until('the terminal links up', () => cloud.linked.length > 0)

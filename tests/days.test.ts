@@ -20,6 +20,8 @@ test.runIf(DAYS > 2)(
         NODE_OPTIONS: `--require ${JSON.stringify(path.resolve('tests/fixtures/heap.cjs'))}`,
         // The helper that watches printers has a clock of its own.
         PRINTER_STATUS_SOURCE: 'legacy',
+        // And so would a viewer of its own.
+        SIM_COMMANDS: 'all in-process',
       },
     })
     const { pid } = await terminal.event('start')

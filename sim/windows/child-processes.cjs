@@ -4,17 +4,24 @@ const { ChildProcess } = require('node:child_process')
 const fs = require('node:fs')
 const path = require('node:path')
 const { takeFault } = require('./command.cjs')
+const { endTogether } = require('./common-end.cjs')
 const { answerChild } = require('./in-process.cjs')
 const { passedOn } = require('./lifetime.cjs')
 
-let isInProcess = process.env.SIM_COMMANDS === 'in-process'
+/** Which commands this process answers itself; they end with it. */
+const ANSWERED_HERE = {
+  none: () => false,
+  'in-process': ({ detached }) => !detached,
+  'all in-process': () => true,
+}
+let isAnsweredHere = ANSWERED_HERE[process.env.SIM_COMMANDS] ?? ANSWERED_HERE.none
 
 /**
  * From now on this process answers its Windows commands itself: for tests with many calls, or with a
  * clock of their own. Synchronous calls still start a process.
  */
 function answerInProcess(isWanted = true) {
-  isInProcess = isWanted
+  isAnsweredHere = ANSWERED_HERE[isWanted ? 'all in-process' : 'none']
 }
 
 /** Takes over the start of commands, once in each process of the PC. */
@@ -22,18 +29,29 @@ function attachCommands() {
   const { spawn } = ChildProcess.prototype
   if (spawn.name === 'spawnOnPc') return
   ChildProcess.prototype.spawn = function spawnOnPc(given) {
+    const start = (options) => {
+      const error = spawn.call(this, options)
+      if (!options.detached && isOfPc(options.file)) endTogether(this)
+      return error
+    }
     const found = commandOf(given.file) ?? viewerOf(given.file) ?? installerOf(given.file)
-    if (!found) return spawn.call(this, given)
+    if (!found) return start(given)
     const { name, script, file } = found
     const options = { ...given, file }
     const code = takeFault(name, options.args.slice(1), true)?.startError
-    if (!code && name === 'installer') return spawn.call(this, asWindowsWould(script, options))
-    if (!code) return isInProcess ? answerChild(this, script, options) : spawn.call(this, options)
+    if (!code && name === 'installer') return start(asWindowsWould(script, options))
+    if (!code) return isAnsweredHere(options) ? answerChild(this, script, options) : start(options)
     // A missing program is reported by an event; a start that Windows forbids fails at once.
     if (code === 'ENOENT') return spawn.call(this, { ...options, cwd: '/no such folder' })
     throw Object.assign(new Error(`spawn ${code}`), { code, syscall: 'spawn' })
   }
 }
+
+/** The browser that shows the windows is not: it needs a moment to store what its pages have. */
+const isOfPc = (file) =>
+  file === process.execPath ||
+  commandOf(file) !== undefined ||
+  path.resolve(file).startsWith(path.resolve(process.env.SIM_PC ?? ''))
 
 /** @param {string} file in any letter case; nothing when it is no command of this PC */
 function commandOf(file) {

@@ -1,9 +1,11 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { runCommand } from '../../src/main/windows-command'
 import { thisPc } from '../pc'
 import { answerInProcess } from './child-processes.cjs'
+import { findProcesses } from './processes.cjs'
 import { addCommandFault, changeWindowsState, readWindowsState } from './state'
 
 const pc = thisPc()
@@ -70,4 +72,28 @@ test("at the pace of a shop's PC, script hosts take their time and hold each oth
   )
   await vi.advanceTimersByTimeAsync(5000)
   expect(await times).toEqual([1000, 1000, 1500, 2000])
+})
+
+/** A program of this PC that starts three others, one of them through a fourth. */
+const PROGRAM = `
+  const { spawn } = require('node:child_process')
+  const [helper] = process.argv.slice(1)
+  spawn(helper, ['with it'], { stdio: 'ignore' })
+  spawn(helper, ['detached'], { stdio: 'ignore', detached: true })
+  const between = "require('node:child_process').spawn(process.argv[1], ['of another'])"
+  spawn(process.execPath, ['-e', between, helper], { stdio: 'ignore' })`
+
+test('a killed program takes along what it has started itself, but for what is detached', async () => {
+  const helper = path.join(pc.program, 'resources/uninstall-helper.exe')
+  const register = ['--require', './sim/register.cjs']
+  const program = spawn(process.execPath, [...register, '-e', PROGRAM, helper], {
+    stdio: 'inherit',
+  })
+  const running = () =>
+    findProcesses(readWindowsState(pc.windows, 'processes'), 'uninstall-helper.exe')
+      .map(({ args }) => args?.join())
+      .sort()
+  await expect.poll(running).toEqual(['detached', 'of another', 'with it'])
+  program.kill('SIGKILL')
+  await expect.poll(running).toEqual(['detached', 'of another'])
 })

@@ -3,5 +3,8 @@ interface PcProcess {
   pid: number
   live?: boolean
 }
-export function findProcesses(processes: PcProcess[], name?: string): PcProcess[]
+export function findProcesses<Process extends PcProcess>(
+  processes: Process[],
+  name?: string,
+): Process[]
 export function runsOnThisPc(pid: number): boolean
