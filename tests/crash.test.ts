@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { followDesktopLog } from '../sim/desktop/log-follower'
 import { createPc } from '../sim/pc'
-import { changePrinter, paperOf } from '../sim/printers'
+import { changePrinter, paperOf, printerNow } from '../sim/printers'
 import { startShop } from '../sim/shop'
 import { picture } from './pictures'
-import { startTerminal } from './program'
+import { killProgram, startTerminal } from './program'
 import { hasData, readData, writeData } from './state'
 
 const NAME = '澜舟印坊'
@@ -20,6 +20,18 @@ test('after a crash in the tray the next start stays there', async () => {
   await terminal.event('window-show')
   await expect.poll(() => hasData(pc, 'hide-on-startup')).toBe(false)
 })
+
+/** A shop whose program the watchdog has started again by the end of the test. */
+async function shopWithWatchdog() {
+  const shop = await startShop()
+  onTestFinished(async () => {
+    killProgram(shop.pc)
+    await shop.stop()
+  })
+  await shop.cloud.awaitFrame('register_electron_client')
+  await shop.terminal.printed('[Watchdog] started')
+  return shop
+}
 
 /** A PC on which two orders were being printed when the power went. */
 function interruptedPc() {
@@ -67,7 +79,7 @@ test('the question about them comes again after a crash of the page, and after o
 })
 
 test('the watchdog starts a killed program again', async () => {
-  const terminal = startTerminal({ env: { SIM_COMMANDS: 'processes' } })
+  const terminal = startTerminal()
   const { pid } = await terminal.event('start')
   await terminal.printed('[Watchdog] started')
   const painted = new Promise((resolve) => {
@@ -82,12 +94,9 @@ test('the watchdog starts a killed program again', async () => {
 })
 
 test('what Windows has whole when the program is killed comes out once, and nobody is asked', async () => {
-  const { cloud, pc, terminal, stop } = await startShop({ env: { SIM_COMMANDS: 'processes' } })
-  onTestFinished(stop)
+  const { cloud, pc, terminal } = await shopWithWatchdog()
   const printer = 'Front Desk Laser'
   changePrinter(pc, printer, { pageMs: 1000 })
-  await cloud.awaitFrame('register_electron_client')
-  await terminal.printed('[Watchdog] started')
   cloud.pushOrder(cloud.linked[0] ?? '', { printer, pages: 2 })
   await expect
     .poll(() => readData(pc, 'print-queue.json').queue[0]?.handedOver?.[0]?.isWhole)
@@ -96,6 +105,18 @@ test('what Windows has whole when the program is killed comes out once, and nobo
   await expect.poll(() => readData(pc, 'print-records.json').success).toHaveLength(1)
   expect(await paperOf(pc, printer)).toHaveLength(1)
   expect(terminal.events.filter(({ partition }) => partition === 'recovery-dialog')).toEqual([])
+})
+
+test('what is on its way to Windows when the program is killed gets there without it', async () => {
+  const { cloud, pc, terminal } = await shopWithWatchdog()
+  const printer = 'Front Desk Laser'
+  changePrinter(pc, printer, { pageMs: 500, spoolMs: 150 })
+  cloud.pushOrder(cloud.linked[0] ?? '', { printer, pages: 12 })
+  await expect.poll(() => printerNow(pc, printer).jobs[0]?.TotalPages ?? 0).toBeGreaterThan(2)
+  process.kill(Number((await terminal.event('start')).pid), 'SIGKILL')
+  await expect.poll(() => readData(pc, 'print-records.json').success).toHaveLength(1)
+  // The pickup code goes first.
+  expect(await paperOf(pc, printer)).toMatchObject([{ pagesOut: 13 }])
 })
 
 test('a crashed page is rebuilt five times, the sixth ends the program', async () => {

@@ -1,6 +1,8 @@
+import { spawnSync } from 'node:child_process'
+import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, onTestFinished, TestRunner } from 'vitest'
-import { removePc, type ShopPc } from '../sim/pc'
+import { pcEnvironment, removePc, type ShopPc } from '../sim/pc'
 import { type StartOptions, Terminal } from '../sim/terminal'
 
 export { orGone, type StartOptions, switchFaults, type Terminal } from '../sim/terminal'
@@ -13,6 +15,13 @@ export function startTerminal(options: StartOptions = {}) {
   started.add(terminal)
   if (TestRunner.getCurrentTest()) onTestFinished(() => terminal.stop())
   return terminal
+}
+
+/** The watchdog goes first: it would start the program again. */
+export function killProgram(pc: ShopPc) {
+  const taskkill = path.join(pc.windows, 'System32/taskkill')
+  for (const name of ['watchdog.exe', 'olvane-tavrik.exe'])
+    spawnSync(taskkill, ['/f', '/im', name], { env: { ...process.env, ...pcEnvironment(pc) } })
 }
 
 /** Opens an address of the page for somebody who had logged in before the page came up. */

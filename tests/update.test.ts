@@ -1,14 +1,13 @@
-import { spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { type Cloud, startCloud } from '../sim/cloud'
 import { deploymentFor, hostRulesFor } from '../sim/deployment'
-import { createPc, pcEnvironment, type ShopPc } from '../sim/pc'
+import { createPc } from '../sim/pc'
 import { changePrinter, paperOf } from '../sim/printers'
 import { addCommandFault, changeWindowsState } from '../sim/windows/state'
 import { picture } from './pictures'
-import { orGone, startTerminal, type Terminal } from './program'
+import { killProgram, orGone, startTerminal, type Terminal } from './program'
 import { dataFolder, hasData, readData, writeData } from './state'
 
 const LASER = 'Front Desk Laser'
@@ -32,13 +31,6 @@ async function operatorAt(terminal: Terminal) {
     press: (name: string) => orGone(page.getByRole('button', { name, exact: true }).click()),
     reads: (text: string) => page.getByText(text).first().waitFor(),
   }
-}
-
-/** The watchdog goes first: it would start the program again. */
-function killProgram(pc: ShopPc) {
-  const taskkill = path.join(pc.windows, 'System32/taskkill')
-  for (const name of ['watchdog.exe', 'olvane-tavrik.exe'])
-    spawnSync(taskkill, ['/f', '/im', name], { env: { ...process.env, ...pcEnvironment(pc) } })
 }
 
 test('whatever breaks an update, a few clicks bring it to its end, and no print is cut off unasked', async () => {

@@ -20,7 +20,7 @@ import { isCancelled } from './taken-back'
 import { followConfirmation } from './task-run'
 import type { JobConfirmResult, TaskPrintJob } from './types'
 
-/** The question to the operator does not wait longer than this for the spooler. */
+/** The question to the operator does not wait longer than this for the spooler, and for viewers at work. */
 const FIRST_LOOK_MS = 2000
 
 /**
@@ -130,24 +130,27 @@ const begunIn = ({ handedOver = [] }: PrintTask) => handedOver.filter(({ isWhole
 
 /**
  * The viewer goes on without the program that has started it, and the printer may be through with the
- * document before anybody answers. Completes with the first look.
+ * document before anybody answers. Completes when no viewer is seen at work.
  */
-async function watchBegun(handler: Handler, taskId: string): Promise<void> {
-  const startedAt = performance.now()
-  const look = async () => {
-    const task = handler.queueManager?.getTask(taskId)
-    if (!task?.wasProcessing || !begunIn(task).length) return false
-    const documents = await findDocuments(handler, task, begunIn(task))
-    // Somebody has answered meanwhile.
-    if (handler._isTaskBeingExecuted(taskId)) return false
-    void noteWhole(handler, documents)
-    return performance.now() - startedAt < PATIENCE_MS
-  }
-  const goOn = async () => {
-    do await delay(LOOK_INTERVAL_MS)
-    while (await look())
-  }
-  if (await look()) void goOn()
+function watchBegun(handler: Handler, taskId: string): Promise<void> {
+  return new Promise((resolve) => {
+    const startedAt = performance.now()
+    const look = async () => {
+      const task = handler.queueManager?.getTask(taskId)
+      if (!task?.wasProcessing || !begunIn(task).length) return false
+      const documents = await findDocuments(handler, task, begunIn(task))
+      // Somebody has answered meanwhile.
+      if (handler._isTaskBeingExecuted(taskId)) return false
+      void noteWhole(handler, documents)
+      if (!documents?.some(({ state }) => state === 'coming')) resolve()
+      return performance.now() - startedAt < PATIENCE_MS
+    }
+    const watch = async () => {
+      while (await look()) await delay(LOOK_INTERVAL_MS)
+      resolve()
+    }
+    void watch()
+  })
 }
 
 /** Deletes what Windows has got half; nobody else may touch the task meanwhile. */

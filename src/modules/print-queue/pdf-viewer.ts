@@ -4,7 +4,6 @@ import os from 'node:os'
 import path from 'node:path'
 import { runCommand } from '../../main/windows-command'
 import { APPLICATION_ROOT } from '../../shared/packaged-files'
-import { waitUntilReadable } from '../held-file'
 import { isImage } from './merge-obstacle'
 import {
   type FallbackPrintOptions,
@@ -60,17 +59,17 @@ function viewerArguments(
   return ['-print-to', printerName, '-silent', '-print-settings', all, filePath]
 }
 
-/** The viewer gives up at once when another program holds its file. */
 function startViewer(viewer: string, args: string[]): ViewerRun {
-  const run = waitUntilReadable(args.at(-1) ?? '').then(() => runViewer(viewer, args))
-  return { end: run.then(({ end }) => end), kill: async () => (await run).kill() }
-}
-
-function runViewer(viewer: string, args: string[]): ViewerRun {
   try {
-    // What Windows starts beside a 32-bit program that prints works in the same folder, and lives on for
-    // minutes: in the program's own it would keep an update from moving that.
-    const child = spawn(viewer, args, { cwd: os.tmpdir(), stdio: 'ignore', windowsHide: true })
+    const child = spawn(viewer, args, {
+      // What Windows starts beside a 32-bit program that prints works in the same folder, and lives on for
+      // minutes: in the program's own it would keep an update from moving that.
+      cwd: os.tmpdir(),
+      // Should this program end, the rest of the document still gets to Windows.
+      detached: true,
+      stdio: 'ignore',
+      windowsHide: true,
+    })
     const end = new Promise<ViewerEnd>((resolve) => {
       child.on('error', (error) => resolve(notStarted(error)))
       child.once('exit', (code) => {

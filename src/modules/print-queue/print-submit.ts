@@ -2,6 +2,7 @@ import { t } from '../../shared/messages'
 import { within } from '../../shared/time-limit'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn, stringifyArg } from '../log-helpers'
+import { waitUntilReadable } from '../held-file'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { isGone } from '../windows-common-utils/gone'
 import type { Errand } from './errand'
@@ -101,6 +102,8 @@ async function handOver(
   settings: PrintSettings,
   { note, pageCount, isWanted, isCancelled }: Partial<Errand> = {},
 ): Promise<PrintSubmitResult> {
+  // The viewer gives up at once when another program holds its file.
+  await waitUntilReadable(filePath)
   const before = await handler._captureJobIdsNative(printerName)
   const arrivals = await watchArrivals(handler, printerName)
   try {

@@ -44,6 +44,10 @@ vi.mock('../../../shared/api-exchange', async (original) => ({
   exchange: (address: string, request: RequestInit) => running.exchange(address, request),
 }))
 vi.mock('../pdf-viewer', () => ({ findPreferredTool: () => running.viewer }))
+vi.mock('../../held-file', async (original) => ({
+  ...(await original<typeof import('../../held-file')>()),
+  waitUntilReadable: async () => {},
+}))
 vi.mock('../../pdf-worker/host', () => ({ getPdfWorkerHost: () => running.pdfWorker }))
 vi.mock('../../notifications/floating-notification', () => ({
   FloatingNotification: class {
