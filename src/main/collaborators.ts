@@ -41,6 +41,8 @@ export interface PrintQueueHandler {
   startAllPrinterQueues(): Promise<void>
   pauseQueue(): PauseReply
   resumeQueue(): QueueReply
+  /** gives what is to be called when the program lives on */
+  readonly _handOvers: { stop(): () => void }
   onAppWillQuit(): Promise<void>
   getQueueStatus(): QueueStatus
   getQueueStatusV2?(): Partial<QueueBoard>

@@ -13,6 +13,7 @@ import type { TerminalSocketClient } from '../terminal-socket-client'
 import { AsyncMutex } from './async-mutex'
 import type { Telling } from './print-queue/api-notify'
 import { groups, type HandlerMethods } from './print-queue/groups'
+import { HandOvers } from './print-queue/hand-overs'
 import { HeldTasks } from './print-queue/held-tasks'
 import type { AbnormalPrinterMonitor } from './print-queue/printer-gate/abnormal-printer-monitor'
 import { CircuitBreaker } from './print-queue/printer-gate/circuit-breaker'
@@ -52,6 +53,7 @@ export class AutoPrintQueueHandlerV2 {
   /** by printer: whether its loop runs */
   readonly printerProcessingStates = new Map<string, boolean>()
   readonly _heldTasks = new HeldTasks()
+  readonly _handOvers = new HandOvers(this)
   /** by printer: the task that it prints */
   readonly currentlyPrintingTasks = this._heldTasks.byPrinter
   /** For cycles that read the queue, wait, and write it back. A change through the store needs none. */

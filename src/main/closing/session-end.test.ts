@@ -3,6 +3,7 @@ import type { BrowserWindow } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { UnifiedQueueManager } from '../../modules/unified-queue-manager'
 import { shellState } from '../../shell-state'
+import type { PrintQueueHandler } from '../collaborators'
 import { watchSessionEnd } from './session-end'
 
 const did = vi.hoisted(() => [] as string[])
@@ -28,13 +29,20 @@ afterEach(() => {
   vi.useRealTimers()
   shellState.isUpdating = false
   shellState.unifiedQueueManager = null
+  shellState.autoPrintQueueHandler = null
 })
 
+const saved = ['hand-overs stop', 'notices saved', 'tasks saved']
 test.each([
-  [false, ['saving begins', 'normal', 'watchdog ends', 'notices saved', 'tasks saved']],
-  [true, ['saving begins', 'watchdog ends', 'notices saved', 'tasks saved']],
+  [false, ['saving begins', 'normal', 'watchdog ends', ...saved]],
+  [true, ['saving begins', 'watchdog ends', ...saved]],
 ])('the end of the session is orderly; while updating: %s', (isUpdating, expected) => {
   shellState.isUpdating = isUpdating
+  const stop = () => {
+    did.push('hand-overs stop')
+    return () => void did.push('hand-overs go on')
+  }
+  shellState.autoPrintQueueHandler = { _handOvers: { stop } } as PrintQueueHandler
   const store: Pick<UnifiedQueueManager, 'saveAtOnce'> = {
     saveAtOnce: () => void did.push('tasks saved'),
   }
@@ -46,5 +54,5 @@ test.each([
   // Windows waits for nothing that comes later.
   expect(did).toEqual(expected)
   vi.advanceTimersByTime(60_000)
-  expect(did.at(-1)).toBe('watchdog starts')
+  expect(did.slice(-2)).toEqual(['hand-overs go on', 'watchdog starts'])
 })

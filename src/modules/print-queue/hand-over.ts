@@ -24,7 +24,9 @@ export class HandOver {
 
   /** The viewer is about to start. `before`: the jobs that its printer has already. */
   async begins(file: string, before: JobSnapshot) {
-    this.note.document = path.win32.basename(file)
+    // Nothing is left of an earlier try.
+    const untried = { ids: [], isWhole: false, isUnderWay: false }
+    Object.assign(this.note, { ...untried, document: path.win32.basename(file) })
     if (before) this.note.before = [...before]
     const { task } = this.run
     task.startedAt = new Date().toISOString()
@@ -35,9 +37,15 @@ export class HandOver {
     await within(NOTE_LIMIT_MS, this.store(), undefined)
   }
 
-  /** The viewer has started. Nobody waits for the disk. */
-  isUnderWay() {
-    this.note.isUnderWay = true
+  /** The viewer has started, and `end` comes with it. Nobody waits for the disk. */
+  isUnderWay(end: Promise<unknown>) {
+    this.handler._handOvers.follow(this, end)
+    this.countOnViewer(true)
+  }
+
+  /** Whether the viewer hands over the rest, also without this program. */
+  countOnViewer(isUnderWay: boolean) {
+    this.note.isUnderWay = isUnderWay
     void this.store()
   }
 
@@ -58,6 +66,7 @@ export class HandOver {
    * refused: after a stop a deleted document must not count as printed. Until it is gone it may come out.
    */
   async isTakenBack() {
+    this.handler._handOvers.forget(this)
     if (!this.note.isWhole && !this.note.isUnderWay) return
     this.note.isWhole = false
     this.note.isUnderWay = false
@@ -90,11 +99,6 @@ function noteOf(task: PrintTask, jobs: TaskPrintJob[]): HandedOverJob {
       orderItem ? (task.items?.indexOf(orderItem) ?? []) : [],
     ),
   }
-}
-
-/** Windows ends its session, and with it every viewer. */
-export function endViewers(queue: readonly PrintTask[]) {
-  for (const note of queue.flatMap(({ handedOver = [] }) => handedOver)) note.isUnderWay = false
 }
 
 /** Windows has all that is left to print of the task. */

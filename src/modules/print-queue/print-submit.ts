@@ -1,8 +1,8 @@
 import { t } from '../../shared/messages'
 import { within } from '../../shared/time-limit'
+import { waitUntilReadable } from '../held-file'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn, stringifyArg } from '../log-helpers'
-import { waitUntilReadable } from '../held-file'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { isGone } from '../windows-common-utils/gone'
 import type { Errand } from './errand'
@@ -40,9 +40,12 @@ export const printSubmit = {
     errand?: Partial<Errand>,
   ): Promise<PrintSubmitResult> {
     try {
-      const refusal = await findRefusal(this, printerName)
       const settings: PrintSettings = [copies, colorMode, duplexMode, paperSize]
-      return refusal ?? (await handOver(this, filePath, printerName, settings, errand))
+      return await this._handOvers.submit(
+        async () =>
+          (await findRefusal(this, printerName)) ??
+          handOver(this, filePath, printerName, settings, errand),
+      )
     } catch (error) {
       const text = `[AutoPrintQueueHandlerV2] 打印机"${printerName}"提交异常:`
       logError(LOG_ACTIONS.PRINT_SUBMIT_ERROR, text, error)
@@ -109,10 +112,10 @@ async function handOver(
   try {
     await note?.begins(filePath, before)
     // The last moment: the printer's check alone can take seconds.
-    if (isWanted?.() === false) return takenBack()
+    if (isWanted?.() === false || handler._handOvers.areStopped) return takenBack()
     const printing = startPrinting(filePath, printerName, settings)
     if (!printing) return { success: false, error: '无可用的打印模块', end: 'postponed' }
-    note?.isUnderWay()
+    note?.isUnderWay(printing.viewer.end)
     const job = new SubmittedJob(before, filePath, arrivals)
     job.handOver = note
     if (isCancelled) job.isCancelled = isCancelled

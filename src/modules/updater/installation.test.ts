@@ -20,7 +20,14 @@ vi.mock('../../shared/time-limit', async (original) => ({
 
 const pc = thisPc()
 const exit = vi.spyOn(app, 'exit').mockReturnValue()
-const queue = { isPaused: false, hasEnded: false, pauseQueue: vi.fn(), resumeQueue: vi.fn() }
+const goOn = vi.fn()
+const queue = {
+  isPaused: false,
+  hasEnded: false,
+  pauseQueue: vi.fn(),
+  resumeQueue: vi.fn(),
+  _handOvers: { stop: vi.fn(() => goOn) },
+}
 let cloud: Cloud
 let log: LocalLogger
 let checker: UpdateChecker
@@ -46,6 +53,8 @@ afterEach(() => {
   exit.mockClear()
   queue.pauseQueue.mockClear()
   queue.resumeQueue.mockClear()
+  queue._handOvers.stop.mockClear()
+  goOn.mockClear()
   changeWindowsState(pc.windows, 'faults', () => [])
 })
 
@@ -88,6 +97,8 @@ test('a release is fetched, checked and handed to its installer, which gets the 
   while (!fs.existsSync(commands) || !fs.readFileSync(commands, 'utf8').includes(line))
     await nextTurn()
   expect([queue.hasEnded, queue.pauseQueue.mock.calls.length]).toEqual([true, 1])
+  // It ends whatever prints, and from now on nobody may count on that.
+  expect(queue._handOvers.stop).toHaveBeenCalledOnce()
   vi.advanceTimersByTime(2499)
   expect(shellState.isUpdating).toBe(false)
   vi.advanceTimersByTime(1)
@@ -102,6 +113,7 @@ test('a release is fetched, checked and handed to its installer, which gets the 
   expect([disk.has('update-pending-report'), disk.has('update-mark')]).toEqual([true, false])
   vi.advanceTimersByTime(1000)
   expect(exit).toHaveBeenCalledWith(0)
+  expect(goOn).not.toHaveBeenCalled()
 })
 
 const gaveUp = '安装程序启动后立即退出（退出码 5），安装未开始'
@@ -117,6 +129,7 @@ test.each<[how: string, fault: object, error: string, trace: object]>([
     expect(await receipt()).toBe(`2 1.5.6 1.6.0 ${error}`)
     expect(traced().at(-1)).toMatchObject(trace)
     expect([queue.hasEnded, queue.resumeQueue.mock.calls.length]).toEqual([false, 1])
+    expect(goOn).toHaveBeenCalledOnce()
     expect([disk.has('update-pending-report'), disk.has('update-mark')]).toEqual([false, true])
     expect([checker.getState(), checker.getColdUpdateInfo()?.filePath]).toEqual([
       'ready-to-apply',

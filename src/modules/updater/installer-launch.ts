@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import path from 'node:path'
 import { app } from 'electron'
 import { writeExitFlag } from '../../main/closing/exit-flag'
+import { saveOrdersAtOnce } from '../../main/closing/last-save'
 import { stopWatchdog } from '../../main/upkeep/watchdog'
 import { within } from '../../shared/time-limit'
 import { shellState } from '../../shell-state'
@@ -22,6 +23,18 @@ type Trace = (
  * second later, past all its questions; fails when the installer gives up at once.
  */
 export async function launchInstaller(exePath: string, trace: Trace): Promise<void> {
+  // It ends all that runs from the program's folder, the viewers that print included.
+  const handOverAgain = shellState.autoPrintQueueHandler?._handOvers.stop()
+  saveOrdersAtOnce()
+  try {
+    await launch(exePath, trace)
+  } catch (error) {
+    handOverAgain?.()
+    throw error
+  }
+}
+
+async function launch(exePath: string, trace: Trace) {
   const installDir = path.dirname(app.getPath('exe'))
   let installer: ChildProcess
   let end: InstallerEnd | null
@@ -48,7 +61,12 @@ export async function launchInstaller(exePath: string, trace: Trace): Promise<vo
   writeExitFlag('update')
   stopWatchdog()
   trace(end ? 'app_quit_after_installer_zero' : 'app_quit_for_install', { pid, installDir })
-  setTimeout(() => app.exit(0), EXIT_DELAY)
+  const exit = () => {
+    // What Windows has got meanwhile must not be printed again.
+    saveOrdersAtOnce()
+    app.exit(0)
+  }
+  setTimeout(exit, EXIT_DELAY)
 }
 
 /**

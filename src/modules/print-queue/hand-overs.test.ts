@@ -1,0 +1,50 @@
+import fs from 'node:fs'
+import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { thisPc } from '../../../sim/pc'
+import { printerNow } from '../../../sim/printers'
+import { takeOut } from '../../../sim/printers/print-system.cjs'
+import { addCommandFault } from '../../../sim/windows/state'
+import { BusyShop, beginShift, endShift, setUpPrinting } from './test-busy-shop'
+
+const pc = thisPc()
+const LASER = 'Laser'
+
+beforeAll(setUpPrinting)
+beforeEach(beginShift)
+afterEach(endShift)
+
+test.each(['ended', 'spared'])(
+  'while every viewer may be ended nothing is handed over, and then all comes out whole: the one at work is %s',
+  async (fate) => {
+    // Nine pages of the first order, two of the second.
+    const shop = new BusyShop('go', [{ name: LASER, spoolMs: 5000, pageMs: 6000 }])
+    const { handler, store } = shop
+    const told = new Set<string>()
+    handler.updateOrderItemStatusViaApi = async (_item, _task, status) => {
+      told.add(status)
+      return { code: 200 }
+    }
+    const isCountedOn = () =>
+      fs.readFileSync(`${store.getQueueFilePath()}`, 'utf8').includes('"isUnderWay":true')
+    const jobs = () => printerNow(pc, LASER).jobs.length
+    await shop.pass(5)
+    if (fate === 'ended') {
+      addCommandFault(pc.windows, { command: 'pdf-viewer', times: 1, after: 12_000, exitCode: 1 })
+    }
+    await shop.take(2, true)
+    await shop.pass(10)
+    expect([jobs(), isCountedOn()]).toEqual([1, true])
+
+    const goOn = handler._handOvers.stop()
+    await shop.pass(25)
+    expect([jobs(), isCountedOn()]).toEqual([fate === 'ended' ? 0 : 1, false])
+    goOn()
+    await shop.pass(5)
+    expect(isCountedOn()).toBe(true)
+    await shop.pass(300)
+    const paper = takeOut(pc.root, LASER).map(({ pagesOut }) => pagesOut)
+    expect(paper.slice(-2)).toEqual([9, 2])
+    expect([...told]).toEqual(['processing', 'completed'])
+    expect(store.getRecords().success).toHaveLength(2)
+  },
+)

@@ -1,0 +1,62 @@
+import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import type { HandOver } from './hand-over'
+import type { PrintSubmitResult } from './types'
+
+/**
+ * All documents on their way to Windows. Their viewers go on without this program, but Windows ends them with
+ * its session, and an installer with all that runs from the program's folder. Once that is announced nothing
+ * new is handed over, and no note counts on a viewer, until the program turns out to live on.
+ */
+export class HandOvers {
+  /** whose viewers are at work */
+  private readonly underWay = new Set<HandOver>()
+  /** one for each that is about to end the viewers */
+  private readonly stops = new Set<object>()
+  private stopsSoFar = 0
+  private waiting: (() => void)[] = []
+
+  constructor(private readonly handler: Handler) {}
+
+  get areStopped() {
+    return this.stops.size > 0
+  }
+
+  /** `end`: of its viewer */
+  follow(handOver: HandOver, end: Promise<unknown>) {
+    this.underWay.add(handOver)
+    void end.then(() => this.forget(handOver))
+  }
+
+  forget(handOver: HandOver) {
+    this.underWay.delete(handOver)
+  }
+
+  /** Every viewer is about to be ended. Gives what is to be called when the program lives on all the same. */
+  stop(): () => void {
+    const stop = {}
+    this.stops.add(stop)
+    this.stopsSoFar++
+    for (const each of this.underWay) each.countOnViewer(false)
+    // Also those that an earlier run of the program has started.
+    const notes = this.handler.queueManager?.queue.flatMap(({ handedOver = [] }) => handedOver)
+    for (const note of notes ?? []) note.isUnderWay = false
+    return () => {
+      if (!this.stops.delete(stop) || this.areStopped) return
+      for (const each of this.underWay) each.countOnViewer(true)
+      for (const goOn of this.waiting.splice(0)) goOn()
+    }
+  }
+
+  /**
+   * Submits a document when no stop is announced. What fails because of one says nothing about the printer, and
+   * is tried again when the program lives on, unless most of it may lie in the tray.
+   */
+  async submit(attempt: () => Promise<PrintSubmitResult>): Promise<PrintSubmitResult> {
+    for (;;) {
+      while (this.areStopped) await new Promise<void>((resolve) => this.waiting.push(resolve))
+      const before = this.stopsSoFar
+      const result = await attempt()
+      if (result.success || result.isLikelyPrinted || before === this.stopsSoFar) return result
+    }
+  }
+}
