@@ -1,10 +1,11 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { type Cloud, startCloud } from '../sim/cloud'
 import { deploymentFor, hostRulesFor } from '../sim/deployment'
 import { createPc } from '../sim/pc'
-import { changePrinter, paperOf } from '../sim/printers'
+import { changePrinter, paperOf, printerNow } from '../sim/printers'
+import { startShop } from '../sim/shop'
 import { addCommandFault, changeWindowsState } from '../sim/windows/state'
 import { picture } from './pictures'
 import { killProgram, orGone, startTerminal, type Terminal } from './program'
@@ -13,11 +14,8 @@ import { dataFolder, hasData, readData, writeData } from './state'
 const LASER = 'Front Desk Laser'
 const TAG = '点击重启更新'
 
-let cloud: Cloud
-afterAll(() => cloud.stop())
-
 /** What the release platform was told of the updates, one text a receipt. */
-const receipts = () =>
+const receipts = (cloud: Cloud) =>
   cloud.requests
     .filter(({ path }) => path === '/api/platform/update/report')
     .map(({ body }) => `${body?.status} ${body?.error_message}`.trim())
@@ -34,7 +32,8 @@ async function operatorAt(terminal: Terminal) {
 }
 
 test('whatever breaks an update, a few clicks bring it to its end, and no print is cut off unasked', async () => {
-  cloud = await startCloud()
+  const cloud = await startCloud()
+  onTestFinished(() => cloud.stop())
   cloud.offerRelease()
   const pc = createPc({ deployment: deploymentFor(cloud.url) })
   const start = () =>
@@ -94,6 +93,10 @@ test('whatever breaks an update, a few clicks bring it to its end, and no print 
   const refused = '安装程序启动后立即退出（退出码 3），安装未开始'
   await operator.press('立即安装')
   await operator.reads(refused)
+  // The printing goes on.
+  cloud.pushOrder(cloud.linked[0] ?? '', { printer: LASER })
+  expect(await paperOf(pc, LASER, 2)).toHaveLength(2)
+  await expect.poll(statuses).toEqual([])
   addCommandFault(pc.windows, { command: 'installer', args: '/replace', exitCode: 1, times: 1 })
   await operator.press('立即安装')
   expect(await terminal.exit).toBe(0)
@@ -117,5 +120,35 @@ test('whatever breaks an update, a few clicks bring it to its end, and no print 
   // The page takes it as the sign that nobody has reinstalled the program by hand.
   await expect.poll(() => hasData(pc, '.cold_update_marker')).toBe(false)
   expect(readData(pc, 'of-this-shop.json')).toEqual({ kept: true })
-  await expect.poll(receipts).toEqual(['0', '0', '2 aborted', '0', `2 ${refused}`, '1'])
+  await expect
+    .poll(() => receipts(cloud))
+    .toEqual(['0', '0', '2 aborted', '0', `2 ${refused}`, '1'])
+})
+
+test('an installation that does not wait cuts a print off, and the new version prints all of it', async () => {
+  const { cloud, pc, terminal, stop } = await startShop()
+  onTestFinished(async () => {
+    killProgram(pc)
+    await stop()
+  })
+  cloud.offerRelease()
+  let operator = await operatorAt(terminal)
+  await operator.press('立即更新')
+  await operator.page.getByRole('button', { name: '立即安装' }).waitFor()
+  changePrinter(pc, LASER, { pageMs: 10, spoolMs: 1000 })
+  await expect.poll(() => cloud.linked).toHaveLength(1)
+  cloud.pushOrder(cloud.linked[0] ?? '', { printer: LASER, pages: 12 })
+  await expect.poll(() => printerNow(pc, LASER).jobs[0]?.TotalPages ?? 0).toBeGreaterThan(1)
+  await operator.press('立即安装')
+  await operator.press('我已知晓后果，仍要立即更新')
+  expect(await terminal.exit).toBe(0)
+  operator = await operatorAt(terminal)
+  await operator.reads('v1.6.0')
+  changePrinter(pc, LASER, { spoolMs: 10 })
+  await terminal.click('异常任务提示', '跳过不处理')
+  // A few pages lie there from before.
+  const pages = async () => (await paperOf(pc, LASER)).map(({ pagesOut }) => pagesOut)
+  await expect.poll(pages).toContain(13)
+  // They did not count as the order.
+  expect(cloud.requests.filter(({ body }) => body?.status === 'completed')).toEqual([])
 })

@@ -20,7 +20,6 @@ const DATA_FOLDERS = [
   'self-service-printing',
 ]
 const PROGRAM = 'olvane-tavrik.exe'
-const INSTALLED = [PROGRAM, 'watchdog.exe', 'printer-watch.exe']
 const PATIENCE_MS = 10_000
 
 const {
@@ -59,7 +58,7 @@ async function replace(folder) {
   const version = /installer of version ([\w.-]+)\.\n/.exec(fs.readFileSync(file, 'latin1'))?.[1]
   if (!version) throw new Error('this file is no installer')
   while (isHeldUp()) await pause(100)
-  await endPrograms()
+  await endPrograms(folder)
   moveData('', '.update-backup')
   const isFaulty = takeFault('installer', [line]) !== undefined
   if (!isFaulty) {
@@ -76,14 +75,15 @@ const isHeldUp = () =>
     ({ command, args, hang }) => command === 'installer' && args === '/replace' && hang,
   )
 
-/** Waits for the program to end by itself, and ends what still runs of it. */
-async function endPrograms() {
+/** Waits for the program to end by itself, and ends what still runs from its folder. */
+async function endPrograms(folder) {
   const running = (names) =>
     names.flatMap((name) => findProcesses(readState(windows, 'processes'), name))
   for (let waited = 0; waited < PATIENCE_MS && running([PROGRAM]).length; waited += 100) {
     await pause(100)
   }
-  for (const { pid } of running(INSTALLED)) process.kill(pid, 'SIGKILL')
+  const installed = fs.readdirSync(folder, { recursive: true }).map((file) => path.basename(file))
+  for (const { pid } of running(installed)) process.kill(pid, 'SIGKILL')
 }
 
 function moveData(from, to) {
