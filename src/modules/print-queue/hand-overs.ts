@@ -48,15 +48,15 @@ export class HandOvers {
   }
 
   /**
-   * Submits a document when no stop is announced. What fails because of one says nothing about the printer, and
-   * is tried again when the program lives on, unless most of it may lie in the tray.
+   * Submits a document when no stop is announced. What fails during one says nothing about the printer, and is
+   * tried again when the program lives on: its viewer was ended in the middle.
    */
   async submit(attempt: () => Promise<PrintSubmitResult>): Promise<PrintSubmitResult> {
     for (;;) {
       while (this.areStopped) await new Promise<void>((resolve) => this.waiting.push(resolve))
       const before = this.stopsSoFar
       const result = await attempt()
-      if (result.success || result.isLikelyPrinted || before === this.stopsSoFar) return result
+      if (result.success || before === this.stopsSoFar) return result
     }
   }
 }

@@ -71,7 +71,10 @@ export const printSubmit = {
     const look = async (isOver = false) => {
       try {
         const jobs = await this._printersNativeModule?.listActiveJobs(printerName)
+        const wasWhole = spooling.isWhole
         if (jobs) spooling.see(jobs, isOver)
+        // Half a job looks whole when its viewer was ended with all others.
+        if (this._handOvers.areStopped) spooling.isWhole = wasWhole
         if (spooling.isWhole) job.handOver?.isWhole(job.ids)
       } catch {
         // The spooler does not answer now.

@@ -106,9 +106,11 @@ export class SpoolingPrinter {
   /** With the program ends nothing here. */
   endHandOvers() {}
 
-  /** With the session of Windows they do: half a job looks whole from then on. */
-  endViewers() {
-    for (const job of this.look().filter(isSpooling)) job.viewerEndsAt = Date.now()
+  /** Windows or an installer does it: half a job looks whole from then on. Gives what nobody gets whole. */
+  endViewers(): string[] {
+    const halfJobs = this.look().filter(isSpooling)
+    for (const job of halfJobs) job.viewerEndsAt = Date.now()
+    return halfJobs.flatMap(({ sheets }) => sheets)
   }
 
   /** Without power half a job is gone. */

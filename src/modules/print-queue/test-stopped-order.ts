@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import os from 'node:os'
-import type { BrowserWindow } from 'electron'
+import { app, type BrowserWindow } from 'electron'
 import { vi } from 'vitest'
 import { watchSessionEnd } from '../../main/closing/session-end'
 import type { ShellContext } from '../../main/context'
@@ -8,8 +8,10 @@ import { finalizeTasks } from '../../main/ipc/finalize-tasks'
 import { RECORD_TYPES } from '../../shared/records/queue-data'
 import { shellState } from '../../shell-state'
 import type { MemoryDisk } from '../test-tools/memory-disk'
+import { launchInstaller } from '../updater/installer-launch'
 import { beginDay, breathe, forgetTimers, wind } from './road/test-clock'
 import { COVER, keyOf, type OwedOrder } from './road/test-ledger'
+import { running } from './road/test-mocks'
 import type { TestPrinter } from './road/test-printer'
 import { startProgram } from './road/test-program'
 import { MINUTE, TestShop } from './road/test-shop'
@@ -33,8 +35,18 @@ export const KINDS = {
   photo: { items: 2, isPhoto: true },
 } satisfies Record<string, Kind>
 
-/** Of the program. */
-export const ENDS = ['crash', 'quit', 'update', 'power cut', 'end of session', 'page'] as const
+/** Of the program; after some of them it goes on. */
+export const ENDS = [
+  'crash',
+  'quit',
+  'update',
+  'forced update',
+  'refused update',
+  'power cut',
+  'end of session',
+  'spared by Windows',
+  'page',
+] as const
 export type End = (typeof ENDS)[number]
 
 export interface Life {
@@ -52,6 +64,8 @@ export interface Life {
 }
 
 const OUTAGES: End[] = ['power cut', 'end of session']
+/** Windows lets a program live for so long after it has ended the others. */
+const LAST_MOMENT_MS = 1500
 
 /** One shop with one order, whose program ends in the middle of it. */
 class StoppedShop extends TestShop {
@@ -132,6 +146,12 @@ class StoppedShop extends TestShop {
     return this.ledger.orders.get(key) as OwedOrder
   }
 
+  /** Whatever the program has counted on. */
+  endViewers() {
+    for (const printer of this.spooling) this.ledger.handBack(printer.endViewers())
+    running.endAll('viewers')
+  }
+
   /** What happens to the PC meanwhile. The program itself is dead already. */
   async pass(how: End, pause: number) {
     const isOutage = OUTAGES.includes(how)
@@ -139,7 +159,7 @@ class StoppedShop extends TestShop {
     else this.pcDisk.startProgram()
     for (const printer of this.spooling) {
       if (how === 'power cut') this.ledger.handBack(printer.loseHalfJobs())
-      if (how === 'end of session') printer.endViewers()
+      if (how.endsWith('update')) this.ledger.handBack(printer.endViewers())
       if (isOutage) printer.isReady = false
     }
     await wind(pause)
@@ -164,23 +184,42 @@ async function pass(events: number, { spooling }: StoppedShop) {
 
 type Running = Awaited<ReturnType<typeof startProgram>>
 
-async function end(program: Running, how: End) {
-  if (how === 'update') {
-    const context = {
-      getUnifiedQueueManager: () => shellState.unifiedQueueManager,
-      getAutoPrintQueueHandler: () => shellState.autoPrintQueueHandler,
-      getMainWindow: () => shellState.mainWindow,
-    }
-    void finalizeTasks(context as ShellContext)
-    await wind(3000)
-  }
-  if (how === 'quit' || how === 'update') await program.quit()
-  if (how === 'end of session') {
+/** False: the program goes on. */
+async function end(program: Running, how: End, shop: StoppedShop) {
+  if (how === 'page') program.crashPage()
+  if (how === 'quit') await program.quit()
+  if (how.endsWith('update')) await install(how)
+  if (how === 'end of session' || how === 'spared by Windows') {
     const window = new EventEmitter()
     watchSessionEnd(window as BrowserWindow)
     window.emit('session-end')
+    shop.endViewers()
+    await wind(LAST_MOMENT_MS)
   }
+  if (['page', 'refused update', 'spared by Windows'].includes(how)) return false
   await program.kill()
+  return true
+}
+
+/** Until the program ends for the installer, or that has given up. */
+async function install(how: End) {
+  const context = {
+    getUnifiedQueueManager: () => shellState.unifiedQueueManager,
+    getAutoPrintQueueHandler: () => shellState.autoPrintQueueHandler,
+    getMainWindow: () => shellState.mainWindow,
+  }
+  if (how === 'forced update') {
+    void finalizeTasks(context as ShellContext)
+    await wind(3000)
+  }
+  let isOver = false
+  const end = () => {
+    isOver = true
+  }
+  vi.spyOn(app, 'exit').mockImplementation(end)
+  launchInstaller('setup.exe', () => {}).catch(end)
+  if (how === 'refused update') setTimeout(() => running.endAll('installers'), 1000)
+  await wind(MINUTE, () => isOver)
 }
 
 /** Gives what is wrong in the end. */
@@ -198,12 +237,9 @@ export async function live(life: Life, disk: MemoryDisk) {
     await pass(life.after, shop)
     for (const printer of shop.printers) printer.isReady = !life.isJammed
     shop.ledger.tellAll(how)
-    if (how === 'page') program.crashPage()
-    else {
-      await end(program, how)
-      await shop.pass(how, life.pause)
-      program = await startProgram(shop, disk)
-    }
+    if (!(await end(program, how, shop))) continue
+    await shop.pass(how, life.pause)
+    program = await startProgram(shop, disk)
   }
   await wind(20_000)
   for (const printer of shop.printers) printer.isReady = true
@@ -218,7 +254,7 @@ export async function live(life: Life, disk: MemoryDisk) {
 function findFaults(
   { printers, heard, givenUp, ledger }: StoppedShop,
   { key, orderId, parts, copies, damaged, story }: OwedOrder,
-  { kind, isWanted, isJammed }: Life,
+  { kind, ends, isWanted, isJammed }: Life,
   { store }: Running,
 ) {
   const { hasCover = false }: Kind = KINDS[kind]
@@ -236,8 +272,9 @@ function findFaults(
     const told = heard.get(name)
     const due = name === damaged ? 0 : copies
     complain(papers > due, `${name} is there ${papers} times`)
-    // In a jam an order fails, and the board shows it.
-    const isExcused = isDeleted || (isJammed && told === 'failed')
+    // In a jam, or for an update that does not wait, an order fails, and the board shows it.
+    const mayFail = isJammed || ends.includes('forced update')
+    const isExcused = isDeleted || (mayFail && told === 'failed')
     complain(papers < due && !isExcused, `${name} is lost`)
     complain(papers > 0 && told !== 'completed', `${name} is there, and called ${told}`)
     complain(!papers && told !== 'failed' && !givenUp.has(orderId), `${name} is called ${told}`)

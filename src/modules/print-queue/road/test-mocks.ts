@@ -6,7 +6,9 @@ export const running = {
   outbox: undefined as unknown,
   Handler: undefined as unknown,
   Checker: undefined as unknown,
-  viewer: undefined as unknown,
+  /** starts a program: the viewer that prints, or an installer */
+  spawn: (..._call: unknown[]): unknown => undefined,
+  endAll(_kind: 'viewers' | 'installers') {},
   pdfWorker: undefined as unknown,
   fetchFile: async (_address: string, _target: string) => '',
   exchange: async (_address: string, _request: RequestInit): Promise<unknown> => undefined,
@@ -43,7 +45,15 @@ vi.mock('../../../shared/api-exchange', async (original) => ({
   ...(await original<typeof import('../../../shared/api-exchange')>()),
   exchange: (address: string, request: RequestInit) => running.exchange(address, request),
 }))
-vi.mock('../pdf-viewer', () => ({ findPreferredTool: () => running.viewer }))
+vi.mock('node:child_process', async (original) => ({
+  ...(await original<typeof import('node:child_process')>()),
+  spawn: (...call: unknown[]) => running.spawn(...call),
+}))
+vi.mock('../../../main/windows-command', async (original) => ({
+  ...(await original<typeof import('../../../main/windows-command')>()),
+  // It ends a viewer that hangs.
+  runCommand: async () => ({ success: true }),
+}))
 vi.mock('../../held-file', async (original) => ({
   ...(await original<typeof import('../../held-file')>()),
   waitUntilReadable: async () => {},

@@ -1,7 +1,9 @@
 import fs from 'node:fs'
 import os from 'node:os'
+import path from 'node:path'
 import { app, type BrowserWindow } from 'electron'
 import { vi } from 'vitest'
+import { thisPc } from '../../../../sim/pc'
 import { initializeAutoPrintSystem } from '../../../print-system'
 import { cleanupAllResources } from '../../../quit'
 import { shellState } from '../../../shell-state'
@@ -24,6 +26,7 @@ export function setUpPc(): MemoryDisk {
   vi.useFakeTimers()
   silence()
   vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out')
+  Object.assign(process, { resourcesPath: path.join(thisPc().program, 'resources') })
   // Each program starts with its PC.
   vi.spyOn(os, 'uptime').mockReturnValue(0)
   // What the real disk does must not take longer than the fake clock's next step.
@@ -47,7 +50,8 @@ export async function startProgram(shop: TestShop, disk: MemoryDisk) {
   const store = new UnifiedQueueManager()
   const outbox = new OrderAbandon()
   TestSocket.server = shop.answerCalls(isOver)
-  const { jobList, windows, ...programs } = testPc(shop.world(isOver))
+  const world = shop.world(isOver)
+  const { jobList, windows, ...programs } = testPc(world)
   Object.assign(WindowsCommonUtils, windows)
   Object.assign(running, programs, {
     store,
@@ -62,7 +66,7 @@ export async function startProgram(shop: TestShop, disk: MemoryDisk) {
       return decide(shop, store, () => shellState.mainWindow === mainWindow)
     },
   })
-  Object.assign(shellState, { autoPrintQueueHandler: null, isQuitting: false })
+  Object.assign(shellState, { autoPrintQueueHandler: null, isQuitting: false, isUpdating: false })
   openWindow()
   await wind(500, isOver)
 
@@ -93,7 +97,10 @@ export async function startProgram(shop: TestShop, disk: MemoryDisk) {
       forgetTimers()
       // The stand-ins remember every call.
       vi.clearAllMocks()
-      for (const printer of shop.printers) printer.endHandOvers()
+      for (const printer of shop.printers) {
+        if (world.viewersLiveOn) printer.endHandOvers()
+        else shop.ledger.handBack(printer.loseHalfJobs())
+      }
     },
   })
 }
