@@ -1,13 +1,11 @@
 import type { BrowserWindow } from 'electron'
+import { SPARED_AFTER_MS } from '../../modules/print-queue/hand-overs'
 import { saveOrders } from '../../quit'
 import { shellState } from '../../shell-state'
 import { attempt } from '../attempt'
 import { startWatchdog, stopWatchdog } from '../upkeep/watchdog'
 import { writeExitFlag } from './exit-flag'
 import { saveOrdersAtOnce } from './last-save'
-
-/** Windows says the same to a program whose file an installer wants, and then may let it live. */
-const SPARED_AFTER_MS = 60_000
 
 /**
  * Windows shuts down or logs off: it asks every program, then tells each one and ends it right after. No
@@ -22,6 +20,7 @@ export function watchSessionEnd(window: BrowserWindow): void {
     void attempt('SessionEnd', "the watchdog's end", stopWatchdog)
     const handOverAgain = shellState.autoPrintQueueHandler?._handOvers.stop()
     saveOrdersAtOnce()
+    // Windows says the same to a program whose file an installer wants, and then may let it live.
     const goOn = () => {
       handOverAgain?.()
       startWatchdog()

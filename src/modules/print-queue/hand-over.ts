@@ -3,6 +3,7 @@ import type { HandedOverJob, OrderItem, PrintTask } from '../../shared/records/p
 import { within } from '../../shared/time-limit'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { isSpent } from './item-states'
+import type { ViewerEnd } from './pdf-viewer'
 import type { PrintRun } from './print-run'
 import type { JobSnapshot, TaskPrintJob } from './types'
 
@@ -38,7 +39,7 @@ export class HandOver {
   }
 
   /** The viewer has started, and `end` comes with it. Nobody waits for the disk. */
-  isUnderWay(end: Promise<unknown>) {
+  isUnderWay(end: Promise<ViewerEnd>) {
     this.handler._handOvers.follow(this, end)
     this.countOnViewer(true)
   }

@@ -13,9 +13,13 @@ beforeAll(setUpPrinting)
 beforeEach(beginShift)
 afterEach(endShift)
 
-test.each(['ended', 'spared'])(
-  'while every viewer may be ended nothing is handed over, and then all comes out whole: the one at work is %s',
-  async (fate) => {
+test.each<[fate: string, exitCode?: number]>([
+  ['is spared'],
+  ['is ended', 1],
+  ['is ended before the program hears of it', 0x40010004],
+])(
+  'while every viewer may be ended nothing is handed over, and then all comes out whole: the one at work %s',
+  async (fate, exitCode) => {
     // Nine pages of the first order, two of the second.
     const shop = new BusyShop('go', [{ name: LASER, spoolMs: 5000, pageMs: 6000 }])
     const { handler, store } = shop
@@ -28,18 +32,17 @@ test.each(['ended', 'spared'])(
       fs.readFileSync(`${store.getQueueFilePath()}`, 'utf8').includes('"isUnderWay":true')
     const jobs = () => printerNow(pc, LASER).jobs.length
     await shop.pass(5)
-    if (fate === 'ended') {
-      addCommandFault(pc.windows, { command: 'pdf-viewer', times: 1, after: 12_000, exitCode: 1 })
-    }
+    const end = { command: 'pdf-viewer', times: 1, after: 12_000, exitCode }
+    if (exitCode) addCommandFault(pc.windows, end)
     await shop.take(2, true)
     await shop.pass(10)
     expect([jobs(), isCountedOn()]).toEqual([1, true])
 
-    const goOn = handler._handOvers.stop()
+    const goOn = fate.includes('before') ? undefined : handler._handOvers.stop()
     await shop.pass(25)
-    expect([jobs(), isCountedOn()]).toEqual([fate === 'ended' ? 0 : 1, false])
-    goOn()
-    await shop.pass(5)
+    expect([jobs(), isCountedOn()]).toEqual([exitCode ? 0 : 1, false])
+    goOn?.()
+    for (let second = 0; second < 60 && !isCountedOn(); second++) await shop.pass(1)
     expect(isCountedOn()).toBe(true)
     await shop.pass(300)
     const paper = takeOut(pc.root, LASER).map(({ pagesOut }) => pagesOut)

@@ -1,6 +1,10 @@
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import type { HandOver } from './hand-over'
+import type { ViewerEnd } from './pdf-viewer'
 import type { PrintSubmitResult } from './types'
+
+/** A program that still lives so long after its session was to end has been spared. */
+export const SPARED_AFTER_MS = 60_000
 
 /**
  * All documents on their way to Windows. Their viewers go on without this program, but Windows ends them with
@@ -22,9 +26,13 @@ export class HandOvers {
   }
 
   /** `end`: of its viewer */
-  follow(handOver: HandOver, end: Promise<unknown>) {
+  follow(handOver: HandOver, end: Promise<ViewerEnd>) {
     this.underWay.add(handOver)
-    void end.then(() => this.forget(handOver))
+    void end.then((how) => {
+      this.forget(handOver)
+      // Windows ends one program after the other, and comes to this one later.
+      if (!how.success && how.isSessionOver) setTimeout(this.stop(), SPARED_AFTER_MS).unref()
+    })
   }
 
   forget(handOver: HandOver) {
