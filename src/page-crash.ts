@@ -1,6 +1,7 @@
 import { app, type BrowserWindow, type WebContents } from 'electron'
 import { attempt } from './main/attempt'
 import { shouldAutoRestart, writeExitFlag } from './main/closing/exit-flag'
+import { saveOrdersAtOnce } from './main/closing/last-save'
 import { isEnding, liveMainWindow, shellState, type WindowState } from './shell-state'
 import { openMainWindow } from './start-up'
 
@@ -21,7 +22,7 @@ export function onUiProcessGone(
   if (!shouldAutoRestart()) {
     console.error('[CrashMonitor] too many crashes, the program ends')
     writeExitFlag('crash_limit')
-    app.exit(1)
+    exitAtOnce()
     return
   }
 
@@ -33,6 +34,12 @@ export function onUiProcessGone(
   void recover('the end of the old window', () => window.destroy())
   void cleanupWindowBoundInstances()
   setTimeout(rebuildWindow, REBUILD_DELAY_MS)
+}
+
+/** Without a clean-up. */
+function exitAtOnce() {
+  void recover('the last save', saveOrdersAtOnce)
+  app.exit(1)
 }
 
 function stateOf(window: BrowserWindow): WindowState {
@@ -51,7 +58,7 @@ function rebuildWindow() {
     console.error('[CrashRecover] the window cannot be rebuilt:', error)
     writeExitFlag('crash')
     void recover('the new start', () => app.relaunch())
-    app.exit(1)
+    exitAtOnce()
   }
 }
 

@@ -4,6 +4,9 @@ import { powerMonitor } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { thisPc } from '../../../sim/pc'
 import { startHangWatchdog } from './hang-watchdog'
+import { saveOrdersAtOnce } from './last-save'
+
+vi.mock('./last-save', () => ({ saveOrdersAtOnce: vi.fn() }))
 
 const folder = thisPc().temp
 const lastRelaunch = path.join(folder, '.hang_relaunch')
@@ -31,6 +34,7 @@ test('three late ticks in a row relaunch the program, and the time is kept', () 
   expect(app.relaunch).not.toHaveBeenCalled()
   tick({ late: 10_001 })
   expect(app.relaunch).toHaveBeenCalledOnce()
+  expect(saveOrdersAtOnce).toHaveBeenCalledBefore(app.exit)
   expect(app.exit).toHaveBeenCalledExactlyOnceWith(0)
   expect(fs.readFileSync(lastRelaunch, 'utf8')).toBe(`${Date.now()}`)
 })

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { type App, powerMonitor } from 'electron'
 import { attempt } from '../attempt'
+import { saveOrdersAtOnce } from './last-save'
 
 const HANG_CHECK_INTERVAL = 5000
 const HANG_LAG_THRESHOLD = 10_000
@@ -39,6 +40,8 @@ export function startHangWatchdog(app: Pick<App, 'getPath' | 'relaunch' | 'exit'
     console.error('[HangWatchdog] the program hangs: relaunch')
     // When this fails, the external watchdog still starts the program again.
     void attempt('HangWatchdog', 'the relaunch', () => app.relaunch())
+    // What Windows has got in the meantime is not on disk yet, and must not be printed again.
+    void attempt('HangWatchdog', 'the last save', saveOrdersAtOnce)
     app.exit(0)
   }
 

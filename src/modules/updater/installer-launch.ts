@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import path from 'node:path'
 import { app } from 'electron'
+import { attempt } from '../../main/attempt'
 import { writeExitFlag } from '../../main/closing/exit-flag'
 import { saveOrdersAtOnce } from '../../main/closing/last-save'
 import { stopWatchdog } from '../../main/upkeep/watchdog'
@@ -63,7 +64,7 @@ async function launch(exePath: string, trace: Trace) {
   trace(end ? 'app_quit_after_installer_zero' : 'app_quit_for_install', { pid, installDir })
   const exit = () => {
     // What Windows has got meanwhile must not be printed again.
-    saveOrdersAtOnce()
+    void attempt('Updater', 'the last save', saveOrdersAtOnce)
     app.exit(0)
   }
   setTimeout(exit, EXIT_DELAY)
