@@ -54,21 +54,24 @@ export const afterStop = {
   },
 
   /**
-   * An update that did not wait has called orders failed while they printed. By now Windows may have one whole;
-   * what has not come out of the others prints again by the operator's hand. Never fails.
+   * An update that did not wait has called orders failed while they printed. When it came to nothing they go on.
+   * Else Windows may have one whole by now; what has not come out of the others prints again by the operator's
+   * hand. Never fails.
    */
   async endForceFinalized(this: Handler): Promise<void> {
     const store = this.queueManager
-    const isMeant = ({ id, status }: PrintTask) =>
-      status === 'failed' && !this._isTaskBeingExecuted(id)
     const end = async ({ id }: PrintTask) => {
+      if (this._isTaskBeingExecuted(id)) {
+        await store?.updateTask(id, { status: 'processing' }).catch(() => {})
+        return
+      }
       await takeBackBegun(this, id)
       if (followIfHandedOver(this, id)) return
       store?.changeQueue((queue) => countHandedOver(queue, id)).catch(() => {})
       const task = store?.getTask(id)
       if (task) await failRest(this, task)
     }
-    await Promise.all(store?.queue.filter(isMeant).map(end) ?? [])
+    await Promise.all(store?.queue.filter(({ status }) => status === 'failed').map(end) ?? [])
   },
 }
 

@@ -42,6 +42,7 @@ export const ENDS = [
   'update',
   'forced update',
   'refused update',
+  'refused forced update',
   'power cut',
   'end of session',
   'spared by Windows',
@@ -196,7 +197,8 @@ async function end(program: Running, how: End, shop: StoppedShop) {
     shop.endViewers()
     await wind(LAST_MOMENT_MS)
   }
-  if (['page', 'refused update', 'spared by Windows'].includes(how)) return false
+  if (['page', 'refused update', 'refused forced update', 'spared by Windows'].includes(how))
+    return false
   await program.kill()
   return true
 }
@@ -208,7 +210,7 @@ async function install(how: End) {
     getAutoPrintQueueHandler: () => shellState.autoPrintQueueHandler,
     getMainWindow: () => shellState.mainWindow,
   }
-  if (how === 'forced update') {
+  if (how.endsWith('forced update')) {
     void finalizeTasks(context as ShellContext)
     await wind(3000)
   }
@@ -218,7 +220,7 @@ async function install(how: End) {
   }
   vi.spyOn(app, 'exit').mockImplementation(end)
   launchInstaller('setup.exe', () => {}).catch(end)
-  if (how === 'refused update') setTimeout(() => running.endAll('installers'), 1000)
+  if (how.startsWith('refused')) setTimeout(() => running.endAll('installers'), 1000)
   await wind(MINUTE, () => isOver)
 }
 
@@ -273,7 +275,7 @@ function findFaults(
     const due = name === damaged ? 0 : copies
     complain(papers > due, `${name} is there ${papers} times`)
     // In a jam, or for an update that does not wait, an order fails, and the board shows it.
-    const mayFail = isJammed || ends.includes('forced update')
+    const mayFail = isJammed || ends.some((end) => end.endsWith('forced update'))
     const isExcused = isDeleted || (mayFail && told === 'failed')
     complain(papers < due && !isExcused, `${name} is lost`)
     complain(papers > 0 && told !== 'completed', `${name} is there, and called ${told}`)

@@ -27,6 +27,7 @@ const queue = {
   pauseQueue: vi.fn(),
   resumeQueue: vi.fn(),
   _handOvers: { stop: vi.fn(() => goOn) },
+  endForceFinalized: vi.fn(),
 }
 let cloud: Cloud
 let log: LocalLogger

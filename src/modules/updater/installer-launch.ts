@@ -25,12 +25,14 @@ type Trace = (
  */
 export async function launchInstaller(exePath: string, trace: Trace): Promise<void> {
   // It ends all that runs from the program's folder, the viewers that print included.
-  const handOverAgain = shellState.autoPrintQueueHandler?._handOvers.stop()
+  const { autoPrintQueueHandler: handler } = shellState
+  const handOverAgain = handler?._handOvers.stop()
   saveOrdersAtOnce()
   try {
     await launch(exePath, trace)
   } catch (error) {
     handOverAgain?.()
+    void handler?.endForceFinalized()
     throw error
   }
 }
