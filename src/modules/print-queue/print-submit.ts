@@ -114,7 +114,7 @@ async function handOver(
   const arrivals = await watchArrivals(handler, printerName)
   try {
     await note?.begins(filePath, before)
-    // The last moment: the printer's check alone can take seconds.
+    // The last moment: the printer's check alone can take seconds. What a stop holds back is submitted again.
     if (isWanted?.() === false || handler._handOvers.areStopped) return takenBack()
     const printing = startPrinting(filePath, printerName, settings)
     if (!printing) return { success: false, error: '无可用的打印模块', end: 'postponed' }

@@ -35,7 +35,7 @@ export const KINDS = {
   photo: { items: 2, isPhoto: true },
 } satisfies Record<string, Kind>
 
-/** Of the program; after some of them it goes on. */
+/** Of the program, or almost. */
 export const ENDS = [
   'crash',
   'quit',
@@ -65,6 +65,7 @@ export interface Life {
 }
 
 const OUTAGES: End[] = ['power cut', 'end of session']
+const SURVIVED: End[] = ['page', 'refused update', 'refused forced update', 'spared by Windows']
 /** Windows lets a program live for so long after it has ended the others. */
 const LAST_MOMENT_MS = 1500
 
@@ -175,11 +176,13 @@ class StoppedShop extends TestShop {
 }
 
 /** From one timer to the next. */
-async function pass(events: number, { spooling }: StoppedShop) {
+async function pass(events: number, { spooling }: StoppedShop, how: End) {
   for (let event = 0; event < events; event++) {
     vi.advanceTimersToNextTimer()
     await breathe()
   }
+  // Before these it writes down all that it knows.
+  if (/update|session|spared/.test(how)) return
   while (spooling.some(({ hasNews }) => hasNews)) await wind(50)
 }
 
@@ -197,8 +200,7 @@ async function end(program: Running, how: End, shop: StoppedShop) {
     shop.endViewers()
     await wind(LAST_MOMENT_MS)
   }
-  if (['page', 'refused update', 'refused forced update', 'spared by Windows'].includes(how))
-    return false
+  if (SURVIVED.includes(how)) return false
   await program.kill()
   return true
 }
@@ -236,7 +238,7 @@ export async function live(life: Life, disk: MemoryDisk) {
   await wind(10_000)
   program.handler.resumeQueue()
   for (const how of life.ends) {
-    await pass(life.after, shop)
+    await pass(life.after, shop, how)
     for (const printer of shop.printers) printer.isReady = !life.isJammed
     shop.ledger.tellAll(how)
     if (!(await end(program, how, shop))) continue
