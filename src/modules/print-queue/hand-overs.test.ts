@@ -4,6 +4,9 @@ import { thisPc } from '../../../sim/pc'
 import { printerNow } from '../../../sim/printers'
 import { takeOut } from '../../../sim/printers/print-system.cjs'
 import { addCommandFault } from '../../../sim/windows/state'
+import type { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
+import { HandOvers } from './hand-overs'
+import type { SubmitEnd } from './submit-end'
 import { BusyShop, beginShift, endShift, setUpPrinting } from './test-busy-shop'
 
 const pc = thisPc()
@@ -51,3 +54,18 @@ test.each<[fate: string, exitCode?: number]>([
     expect(store.getRecords().success).toHaveLength(2)
   },
 )
+
+test.each<[SubmitEnd, tries: number]>([
+  ['postponed', 2],
+  ['out of sight', 1],
+  ['refused', 1],
+])('what has ended as "%s" when every viewer was ended is tried %i times', async (end, tries) => {
+  const handOvers = new HandOvers({} as AutoPrintQueueHandlerV2)
+  const ends: SubmitEnd[] = []
+  const result = await handOvers.submit(async () => {
+    if (!ends.length) handOvers.stop()()
+    ends.push(end)
+    return { success: false, error: '', end }
+  })
+  expect([result, ends.length]).toEqual([{ success: false, error: '', end }, tries])
+})

@@ -1,10 +1,13 @@
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import type { HandOver } from './hand-over'
 import type { ViewerEnd } from './pdf-viewer'
+import type { SubmitEnd } from './submit-end'
 import type { PrintSubmitResult } from './types'
 
 /** A program that still lives so long after its session was to end has been spared. */
 export const SPARED_AFTER_MS = 60_000
+
+const MAY_COME_OUT: SubmitEnd[] = ['out of sight', 'refused', 'stuck']
 
 /**
  * All documents on their way to Windows. Their viewers go on without this program, but Windows ends them with
@@ -57,14 +60,15 @@ export class HandOvers {
 
   /**
    * Submits a document when no stop is announced. What fails during one says nothing about the printer, and is
-   * tried again when the program lives on: its viewer was ended in the middle.
+   * tried again when the program lives on: its viewer was ended in the middle. Not what may still come out.
    */
   async submit(attempt: () => Promise<PrintSubmitResult>): Promise<PrintSubmitResult> {
     for (;;) {
       while (this.areStopped) await new Promise<void>((resolve) => this.waiting.push(resolve))
       const before = this.stopsSoFar
       const result = await attempt()
-      if (result.success || before === this.stopsSoFar) return result
+      const isOver = result.success || MAY_COME_OUT.includes(result.end)
+      if (isOver || before === this.stopsSoFar) return result
     }
   }
 }

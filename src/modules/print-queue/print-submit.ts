@@ -197,17 +197,22 @@ async function giveUp(
 ): Promise<SubmitFailure> {
   const removal = hasRun ? await takeAway(handler, printerName, job) : 'deleted'
   if (removal === 'deleted') await job.handOver?.isTakenBack()
-  const end = endOf(removal, job, isTooSlow)
+  const end = endOf(removal, job, isTooSlow, handler._handOvers.areStopped)
   return toFailure(handler, printerName, reason || t('main.terr.submitFailed'), end)
 }
 
-function endOf(removal: Removal, job: SubmittedJob, isTooSlow = false): SubmitEnd {
+function endOf(
+  removal: Removal,
+  job: SubmittedJob,
+  isTooSlow: boolean | undefined,
+  areViewersEnded: boolean,
+): SubmitEnd {
   if (removal === 'left') return 'out of sight'
   // Another try would print beside it.
   if (removal === 'stays') return 'refused'
   if (isTooSlow) return job.hasEntered && !job.isUntouched ? 'stuck' : 'too slow'
   // Somebody may have deleted it.
-  return job.hasEntered ? 'refused' : 'postponed'
+  return job.hasEntered && !areViewersEnded ? 'refused' : 'postponed'
 }
 
 /** A job that the printer is through with before anybody saw it most likely lies in the tray. */
