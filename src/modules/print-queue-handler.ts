@@ -106,8 +106,8 @@ export class AutoPrintQueueHandlerV2 {
 
   readonly _gateLogThrottleAt = new Map<string, number>()
 
-  /** Orders wait for them in the records, and nobody watches them: the next look is due. */
-  readonly _missedPrinters = new Set<string>()
+  /** the next look at printers for which orders wait in the records, while nobody watches them */
+  _lookOut: NodeJS.Timeout | undefined
 
   /** the watch over printers that refuse to print, from the first one on */
   _abnormalMonitor: AbnormalPrinterMonitor | null = null

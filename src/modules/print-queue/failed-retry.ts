@@ -4,8 +4,10 @@ import type { ArchiveEntry } from '../../shared/records/queue-data'
 import { LOG_ACTIONS } from '../log-actions'
 import { logError } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import { PRINT_RETENTION_MS } from '../task-store/record-limits'
 import type { UnifiedQueueManager } from '../unified-queue-manager'
 import { isSpent } from './item-states'
+import { printerOf } from './queue-ops'
 import { returnToQueue } from './return-to-queue'
 
 const HOUR_MS = 60 * 60 * 1000
@@ -102,13 +104,15 @@ export const failedRetry = {
     }
   },
 
-  /** The records that the recovery of a printer brings back. */
-  _findRevivable(this: Handler, printerName: string): ArchiveEntry[] {
+  /** The records that the recovery of their printers brings back, or of this one alone. */
+  _findRevivable(this: Handler, printerName?: string): ArchiveEntry[] {
     const failed = this.queueManager?.getRecords().failed ?? []
     return failed.filter(
       (record) =>
-        (record.targetPrinter || record.target_printer) === printerName &&
+        (printerName === undefined || printerOf(record) === printerName) &&
         this._isRevivablePrinterFailure(record) &&
+        // Later its files are gone, too.
+        Date.now() - Date.parse(record.archivedAt) < PRINT_RETENTION_MS &&
         mayReturn(this, record),
     )
   },

@@ -4,6 +4,7 @@ import type { PauseReply, QueueReply, QueueStatus } from '../../shared/records/q
 import type { TerminalSocketClient } from '../../terminal-socket-client'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import type { UnifiedQueueManager } from '../unified-queue-manager'
+import { lookOutForRecoveries } from './printer-gate/missed-recovery'
 import { logQueueFault } from './queue-fault'
 
 /** Starts, pauses and ends the printing, and keeps the order link's view of the tasks in step. */
@@ -40,6 +41,7 @@ export const queueLifecycle = {
     this.isPaused = this.hasEnded
     this.hasRun = true
     void this.startAllPrinterQueues()
+    lookOutForRecoveries(this)
     return { success: true, message: t('main.queue.queueStarted') }
   },
 

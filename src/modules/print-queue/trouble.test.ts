@@ -3,7 +3,7 @@ import './road/test-mocks'
 
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { MemoryDisk } from '../test-tools/memory-disk'
-import { pick } from '../test-tools/random-numbers'
+import { pick, randomNumbers } from '../test-tools/random-numbers'
 import { clearJobs } from './road/test-blows'
 import { beginDay, forgetTimers, wind } from './road/test-clock'
 import { HABITS } from './road/test-printer'
@@ -25,20 +25,40 @@ async function openShop(seed: number) {
   const shop = new TestShop(beginDay(seed), seed * 1000, disk)
   disk.format()
   shop.isCalm = true
-  const program = await startProgram(shop, disk)
-  await wind(MINUTE)
-  const end = async () => {
-    for (let minute = 0; minute < 60 && program.store.queue.length; minute++) await wind(MINUTE)
-    await program.kill()
-    forgetTimers()
+  const day = {
+    shop,
+    program: await startProgram(shop, disk),
+    /** As somebody does who wonders why nothing prints. */
+    async startAgain(isQuit: boolean) {
+      shop.ledger.tellAll(isQuit ? 'the program is started again' : 'the power is cut')
+      if (isQuit) await day.program.quit()
+      await day.program.kill()
+      disk.restart()
+      day.program = await startProgram(shop, disk)
+    },
+    async end() {
+      const { store } = day.program
+      for (let minute = 0; minute < 60 && store.queue.length; minute++) await wind(MINUTE)
+      await day.program.kill()
+      forgetTimers()
+    },
   }
-  return { shop, program, end }
+  await wind(MINUTE)
+  return day
 }
 
 /** Nobody clicks. Now and then the printer is in trouble for longer than the five minutes of its watch. */
 async function haveTrouble(seed: number) {
-  const { shop, program, end } = await openShop(seed)
+  const day = await openShop(seed)
+  const { shop } = day
   const { random, printers } = shop
+  const luck = randomNumbers(seed + 2 ** 30)
+  const startAgain = async () => {
+    while (luck() < 0.3) {
+      await day.startAgain(luck() < 0.5)
+      await wind(luck() ** 2 * 2 * MINUTE)
+    }
+  }
   if (random() < 0.3) shop.cloudMood = random() < 0.5 ? 'refuses' : 'is silent'
   await shop.take(1 + Math.floor(random() * 20))
   const [printer] = printers
@@ -51,18 +71,20 @@ async function haveTrouble(seed: number) {
   if (random() < 0.5) await shop.take(3)
   const length = (random() < 0.2 ? 30 : random() ** 2 * 4) * MINUTE
   await wind(random() * length)
-  while (random() < 0.5) shop.withdraw(program, 'cancel_print_order')
+  while (random() < 0.5) shop.withdraw(day.program, 'cancel_print_order')
   if (random() < 0.2) clearJobs(shop, printer)
   await wind(random() * length)
+  await startAgain()
   printer.isReady = true
+  await startAgain()
   await wind(10 * MINUTE)
-  const { handler, store } = program
+  const { handler, store } = day.program
   const left = store.getRecords().failed.filter((each) => handler._isRevivablePrinterFailure(each))
   // What the clock does every two hours.
   void handler.retryAllFailedTasks()
   await wind(5 * MINUTE)
   shop.cloudMood = 'answers'
-  await end()
+  await day.end()
   const forgotten = left.map(({ id }) => `${id} was not brought back`)
   return [...forgotten, ...shop.ledger.faults, ...findUnprinted(shop.ledger, begun)]
 }

@@ -2,7 +2,6 @@ import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handl
 import { WindowsCommonUtils } from '../../windows-common-utils'
 import { AbnormalPrinterMonitor, type HandoverScene } from './abnormal-printer-monitor'
 import { noteProbe } from './log'
-import { lookOutForRecovery } from './missed-recovery'
 import { probeOfflineFlagAdaptive } from './offline-flag'
 
 const VETO_LOG_MS = 30_000
@@ -55,7 +54,7 @@ export const abnormalPrinters = {
     WindowsCommonUtils._networkProbeCache.clear()
     this._breaker.reset(printerName)
     // After five minutes in vain nobody has seen the printer work: its orders would only fail again.
-    if (scene !== 'monitor_restore') lookOutForRecovery(this, printerName)
-    else this._reviveFailedTasksForPrinter(printerName, scene).catch(() => {})
+    if (scene !== 'monitor_restore') return
+    this._reviveFailedTasksForPrinter(printerName, scene).catch(() => {})
   },
 }

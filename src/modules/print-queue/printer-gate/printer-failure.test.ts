@@ -7,6 +7,7 @@ import { MemoryDisk } from '../../test-tools/memory-disk'
 import { silence } from '../../test-tools/silence'
 import type { UnifiedQueueManager } from '../../unified-queue-manager'
 import { WindowsCommonUtils } from '../../windows-common-utils'
+import { lookOutForRecoveries } from './missed-recovery'
 
 const P = 'Front Desk Laser'
 const HOUR = 60 * 60_000
@@ -181,6 +182,8 @@ test.each([
   const gate = vi.spyOn(handler, '_resolvePrinterHealthGateUncached')
   gate.mockResolvedValue({ pass: false, status: 'offline' })
   store.syncQueueData([order('a'), order('b')])
+  // The queue was started long ago.
+  lookOutForRecoveries(handler, 60_000)
   if (isWatched) handler._startAbnormalPrinterMonitor(P)
   while (store.queue.length) await refuse(status)
   await vi.advanceTimersByTimeAsync(HOUR / 2)

@@ -3,7 +3,7 @@ import { RECORD_TYPES } from '../../../shared/records/queue-data'
 import { delay } from '../../../shared/time-limit'
 import { pick } from '../../test-tools/random-numbers'
 import type { UnifiedQueueManager } from '../../unified-queue-manager'
-import { allOf, type Ledger } from './test-ledger'
+import { allOf } from './test-ledger'
 import type { Program, TestShop } from './test-shop'
 
 /** Clicks on anything of the print board. */
@@ -56,13 +56,13 @@ export function operate({ ledger, random }: TestShop, { store, handler }: Progra
  * Null when the question has gone with its window.
  */
 export async function decide(
-  { ledger, random }: { ledger: Ledger; random: () => number },
+  { ledger, random, isCalm }: Pick<TestShop, 'ledger' | 'random' | 'isCalm'>,
   store: UnifiedQueueManager,
   isAsked: () => boolean,
 ) {
   await delay(1000 + random() * 14_000)
   if (!isAsked()) return null
-  const isDeleted = random() < 0.2
+  const isDeleted = random() < 0.2 && !isCalm
   for (const task of store.queue.filter((each) => each.wasProcessing)) {
     if (isDeleted) void ledger.giveUp(task, Promise.resolve('perhaps'))
     else ledger.printAgain(task)
