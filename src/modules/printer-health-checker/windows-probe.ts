@@ -3,6 +3,7 @@ import { WindowsCommonUtils } from '../windows-common-utils'
 import { printerKey } from '../windows-common-utils/caches'
 import { isNotFound } from '../windows-common-utils/fast-status'
 import { isBusy } from '../windows-common-utils/host-reachability'
+import { isListed } from '../windows-common-utils/listed-printers'
 import type { PnpStatus, PrinterRecord, PrinterStatusQuery } from '../windows-common-utils/types'
 import { isAtWork } from '../windows-common-utils/verdicts'
 import type { PrinterHealthChecker } from '.'
@@ -60,6 +61,8 @@ export const windowsProbe = {
     this._reportProbeFailure(printerName, failure)
     const query = await WindowsCommonUtils.getCimPrinterStatusInternal(printerName)
     if (query.success) return this._judgeRecord(printerName, query.data, samples)
+    // Nor does it find a printer that is gone.
+    if ((await isListed(printerName)) === false) return NOT_FOUND
     const message = '快通道查询无输出或失败，无法获取打印机状态'
     return { status: 'unknown', details: { type: 'query_failed', message } }
   },

@@ -36,6 +36,7 @@ export async function checkByQueries(printerName: string): Promise<PrePrintVerdi
   }
   const query = fast.success ? fast : await getCimPrinterStatus(printerName)
   if (query.success) return judge(printerName, query.data)
+  if ((await isListed(printerName)) === false) return blocked('offline', NOT_INSTALLED, {})
   // Whoever sends something to a print service that is down gets an error, and loses an order.
   return (await isSpoolerStopped()) ? blocked('offline', CANNOT_ASK, {}) : undecided(CANNOT_ASK)
 }

@@ -94,6 +94,30 @@ test.each<[string, listing: typeof list | null, end: unknown]>([
   expect(await order('Gone')).toEqual(end)
 })
 
+/** An optional part of Windows by now. */
+const NO_VBSCRIPT = { command: 'cscript', exitCode: 1, stderr: 'no script engine for ".vbs"' }
+const NO_POWERSHELL = { command: 'powershell', startError: 'EPERM' } as const
+
+test.each([
+  ['', [NO_VBSCRIPT]],
+  [' and PowerShell', [NO_VBSCRIPT, NO_POWERSHELL]],
+])('without VBScript%s the list tells that there is no such printer', async (_, faults) => {
+  isWatchSource = false
+  changeWindowsState(pc.windows, 'faults', () => faults)
+  list = none
+  const unclear = await order('Gone')
+  list = async () => installedPrinters()
+  await windUntilDone(delay(5000))
+  const gone = await order('Gone')
+  const verdict = await windUntilDone(WindowsCommonUtils.checkPrinterErrors('Gone'))
+  changeWindowsState(pc.windows, 'faults', () => [])
+  expect([unclear, gone, verdict.errorMessage]).toEqual([
+    WAITS,
+    NOT_INSTALLED,
+    '系统中未找到该打印机',
+  ])
+})
+
 test('a list that takes long tells in the end that there is no such printer', async () => {
   isWatchSource = true
   list = async () => {
