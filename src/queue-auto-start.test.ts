@@ -43,7 +43,8 @@ test.each`
   ${'the cloud knows nothing of the device'}  | ${[{}]}                | ${[active]} | ${[active]}              | ${false} | ${1}     | ${0}
   ${'a document printer is active'}           | ${[bound]}             | ${[active]} | ${[down]}                | ${true}  | ${1}     | ${0}
   ${'only a photo printer is active'}         | ${[bound]}             | ${[idle]}   | ${[active]}              | ${true}  | ${1}     | ${0}
-  ${'no list of photo printers, none active'} | ${[bound]}             | ${[{}]}     | ${[down]}                | ${false} | ${1}     | ${0}
+  ${'the list of photo printers comes later'} | ${[bound]}             | ${[{}]}     | ${[down, active]}        | ${true}  | ${2}     | ${2000}
+  ${'the photo printers never come'}          | ${[bound]}             | ${[idle]}   | ${[down]}                | ${false} | ${3}     | ${7000}
   ${'the cloud answers the third time'}       | ${[down, down, bound]} | ${[active]} | ${[idle]}                | ${true}  | ${3}     | ${7000}
   ${'the cloud never answers'}                | ${[down]}              | ${[active]} | ${[active]}              | ${false} | ${3}     | ${7000}
   ${'the document printers never come'}       | ${[bound]}             | ${[down]}   | ${[active]}              | ${false} | ${3}     | ${7000}

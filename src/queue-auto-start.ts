@@ -38,16 +38,20 @@ async function storeCanPrint(deviceId: string): Promise<boolean> {
     store_id: String(config.store_id || ''),
     tenant_id: String(config.tenant_id || ''),
   }
+  let photoFailure: unknown
   const [documents, photos] = await Promise.all([
     client.post('/print/printer/init-mobile-printer-list', ids),
     client.post('/print/photo-print/init-photo-printer-list', ids).catch((error) => {
-      // Photo printing is optional and must not keep the documents waiting.
       console.warn('[Main] no list of photo printers:', error)
+      photoFailure = error
       return {} as ApiEnvelope
     }),
   ])
   // Both lists are looked at: a damaged one is a failure even when the other would do.
-  return [documents, photos].map(hasActivePrinter).some(Boolean)
+  const mayPrint = [documents, photos].map(hasActivePrinter).some(Boolean)
+  // Photo printing is optional and must not keep the documents waiting, but some shops do nothing else.
+  if (!mayPrint && photoFailure) throw photoFailure
+  return mayPrint
 }
 
 function hasActivePrinter({ data }: ApiEnvelope): boolean {
