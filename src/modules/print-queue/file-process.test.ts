@@ -71,7 +71,12 @@ describe('the files that a shop gets', () => {
   const bad: [kind: FileKind, errorCode: string, errorMessage: string, logText: string][] = [
     ['line-break-first', 'invalid_pdf', '非有效PDF文件：{file}', '非有效PDF文件: {file}'],
     ['web-page', 'invalid_pdf', '非有效PDF文件：{file}', '非有效PDF文件: {file}'],
-    ['locked', 'file_corrupted', 'PDF文件损坏：NEEDS PASSWORD', 'PDF文件损坏: {file}'],
+    [
+      'locked',
+      'file_corrupted',
+      'PDF文件损坏：文件已加密，去除密码后即可打印',
+      'PDF文件损坏: {file}',
+    ],
     ['half', 'file_corrupted', 'PDF文件损坏：文件不完整', 'PDF文件损坏: {file}'],
     ['empty', 'file_empty', '文件为空：{file}', '文件为空: {file}'],
   ]

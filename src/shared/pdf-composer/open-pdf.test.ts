@@ -48,3 +48,12 @@ test('a document without a list of its objects, but with its end, opens', async 
 trailer <</Root 1 0 R>>`
   expect((await openPdf(Buffer.from(pdf))).getPageCount()).toBe(1)
 })
+
+test.each([
+  ['a password', '/Standard'],
+  ['a certificate', '/PubSecur'],
+])('a document that only %s opens is called encrypted', async (_, method) => {
+  const pdf = Buffer.from(await makeFile('locked')).toString('latin1')
+  const locked = Buffer.from(pdf.replace('/Standard', method), 'latin1')
+  await expect(openPdf(locked)).rejects.toThrow('文件已加密，去除密码后即可打印')
+})

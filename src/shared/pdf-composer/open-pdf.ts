@@ -10,7 +10,8 @@ export async function openPdf(bytes: Uint8Array): Promise<PDFDocument> {
   if (isCutOff(bytes)) throw new Error('文件不完整')
   // At once, without pauses for others: whoever has something else to do does it in another process.
   const parseSpeed = Number.POSITIVE_INFINITY
-  const pdf = await PDFDocument.load(bytes, { password: '', updateMetadata: false, parseSpeed })
+  const options = { password: '', updateMetadata: false, parseSpeed }
+  const pdf = await PDFDocument.load(bytes, options).catch(tellOfLock)
   refuseTooLarge(pdf.context)
   if (!(pdf.catalog instanceof PDFCatalog)) throw new Error('没有页面')
   refuseEndless(pdf.catalog.Pages())
@@ -18,6 +19,13 @@ export async function openPdf(bytes: Uint8Array): Promise<PDFDocument> {
   const count = pdf.catalog.Pages().lookupMaybe(PDFName.of('Count'), PDFNumber)?.asNumber() ?? 0
   if (found < count) throw new Error(`应有 ${count} 页，仅 ${found} 页可读`)
   return pdf
+}
+
+/** What the library says of a document that only a password opens, or a certificate. */
+const LOCKED = ['NEEDS PASSWORD', 'unknown encryption method']
+
+function tellOfLock(error: Error): never {
+  throw LOCKED.includes(error.message) ? new Error('文件已加密，去除密码后即可打印') : error
 }
 
 /** Branches that lead back to themselves, or meet again and again, have pages without end. */
