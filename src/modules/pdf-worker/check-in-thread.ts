@@ -4,15 +4,10 @@ import { Worker } from 'node:worker_threads'
 import { within } from '../../shared/time-limit'
 import { checkPdf } from './check-pdf'
 import type { PdfValidateResult, PdfWorkerReply } from './protocol'
+import { THREAD_LIMITS } from './thread-limits'
 import { WORKER_PROGRAM } from './worker-program'
 
 const PDF_LOAD_TIMEOUT_MS = 60_000
-
-/**
- * In Electron all threads of a process share 4 GB for their objects, and several files can be looked into at
- * once: without limits of their own they could use them up, which ends the whole program.
- */
-const LIMITS = { maxOldGenerationSizeMb: 512 }
 
 /**
  * The worker's look into a file, for a computer on which no worker can be started at all. A thread of this
@@ -23,7 +18,7 @@ export async function checkInThread(filePath: string): Promise<PdfValidateResult
   try {
     // Its text, since threads find no files in a packed archive.
     const program = await fs.promises.readFile(WORKER_PROGRAM, 'utf8')
-    const thread = new Worker(program, { eval: true, resourceLimits: LIMITS })
+    const thread = new Worker(program, { eval: true, resourceLimits: THREAD_LIMITS })
     try {
       const answer = once(thread, 'message') as Promise<[PdfWorkerReply]>
       thread.postMessage({ id: 1, type: 'validate', filePath })

@@ -20,6 +20,8 @@ const stream = (entries: string, content: Uint8Array) =>
 /** Blanks beyond the limit, and the same in some hundred bytes. */
 const bomb = deflateSync(Buffer.alloc(101 * 2 ** 20, ' '))
 const bombInBomb = deflateSync(bomb)
+/** In 20 MB of text, which take half a gigabyte once they are read. */
+const numbers = deflateSync(Buffer.from(`9 0 [${'1 '.repeat(1e7)}]`))
 
 const chunk = (type: string, content: Uint8Array, length = content.length) => {
   const size = Buffer.alloc(4)
@@ -51,6 +53,14 @@ export const hostileFiles: HostileFile[] = [
     name: 'objects-that-unpack-to-gigabytes.pdf',
     content: pdf(CATALOG, PAGES, PAGE, stream('/Type/ObjStm/N 1/First 5/Filter/FlateDecode', bomb)),
     error: 'PDF文件损坏：解压后内容过大',
+  },
+  {
+    name: 'ten-million-numbers.pdf',
+    content: pdf(
+      ...[CATALOG, PAGES, PAGE],
+      stream('/Type/ObjStm/N 1/First 4/Filter/FlateDecode', numbers),
+    ),
+    error: 'PDF文件损坏：内容过大，无法处理',
   },
   {
     name: 'objects-packed-twice.pdf',

@@ -57,3 +57,18 @@ test.each([
   const locked = Buffer.from(pdf.replace('/Standard', method), 'latin1')
   await expect(openPdf(locked)).rejects.toThrow('文件已加密，去除密码后即可打印')
 })
+
+test('how a document reads aloud takes no memory', async () => {
+  const pdf = await openPdf(
+    Buffer.from(`%PDF-1.4
+1 0 obj <</Type /Catalog /Pages 2 0 R /StructTreeRoot 4 0 R>> endobj
+2 0 obj <</Type /Pages /Count 1 /Kids [3 0 R]>> endobj
+3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 3 3] /Group <</S /Transparency>>>> endobj
+4 0 obj <</Type /StructTreeRoot /K [5 0 R 6 0 R]>> endobj
+5 0 obj <</Type /StructElem /S /P /P 4 0 R /K 0 /Pg 3 0 R>> endobj
+6 0 obj <</S /Table /P 4 0 R /K 1 /Pg 3 0 R>> endobj
+trailer <</Root 1 0 R>>`),
+  )
+  const kept = pdf.context.enumerateIndirectObjects().map(([{ objectNumber }]) => objectNumber)
+  expect(kept).toEqual([1, 2, 3, 4])
+})

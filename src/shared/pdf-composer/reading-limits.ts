@@ -1,10 +1,12 @@
 import {
   PDFArray,
-  type PDFContext,
+  PDFContext,
+  PDFDict,
   PDFName,
   PDFObjectStreamParser,
   PDFParser,
   PDFRawStream,
+  PDFRef,
   PDFXRefStreamParser,
 } from '@cantoo/pdf-lib'
 import { TooLarge, Unpacking } from './unpacking'
@@ -71,3 +73,23 @@ parser.tryToParseInvalidIndirectObject = function (this: Parser) {
   if (count > MOST_WITHOUT_END) throw new Error('内容不完整')
   return found
 }
+
+/**
+ * How a document reads aloud is most of what many an office document holds, and nothing of it comes on paper. Kept, a
+ * long one would need more memory than a worker has.
+ */
+const keep = PDFContext.prototype.assign
+PDFContext.prototype.assign = function (ref, object) {
+  if (!isReadAloud(object)) keep.call(this, ref, object)
+}
+
+const TYPE = PDFName.of('Type')
+const ELEMENT = PDFName.of('StructElem')
+const KIND = PDFName.of('S')
+const PARENT = PDFName.of('P')
+
+const isReadAloud = (object: unknown) =>
+  object instanceof PDFDict &&
+  object.get(KIND) instanceof PDFName &&
+  object.get(PARENT) instanceof PDFRef &&
+  (object.get(TYPE) ?? ELEMENT) === ELEMENT

@@ -2,13 +2,8 @@ import { once } from 'node:events'
 import fs from 'node:fs'
 import { Worker } from 'node:worker_threads'
 import type { PdfWorkerReply, PdfWorkerRequest } from '../protocol'
+import { THREAD_LIMITS } from '../thread-limits'
 import type { Port } from './port'
-
-/**
- * In Electron all threads of a process share 4 GB for their objects: one without a limit of its own could
- * use them up, which ends the process with all that it works on.
- */
-const LIMITS = { maxOldGenerationSizeMb: 1024 }
 
 /** So many wait for the next order; the others of a rush are let go. */
 const MOST_IDLE = 2
@@ -19,7 +14,7 @@ const MOST_HELD = 300 * 2 ** 20
 export function shareOut(port: Port, program: string): void {
   // Its text, since threads find no files in a packed archive.
   const text = fs.readFileSync(program, 'utf8')
-  const start = () => new Worker(text, { eval: true, resourceLimits: LIMITS })
+  const start = () => new Worker(text, { eval: true, resourceLimits: THREAD_LIMITS })
   const idle = [start()]
   port.onMessage(async (message) => {
     const { id } = (message ?? {}) as Partial<PdfWorkerRequest>
