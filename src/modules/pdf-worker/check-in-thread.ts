@@ -4,7 +4,7 @@ import { Worker } from 'node:worker_threads'
 import { within } from '../../shared/time-limit'
 import { checkPdf } from './check-pdf'
 import type { PdfValidateResult, PdfWorkerReply } from './protocol'
-import { THREAD_LIMITS } from './thread-limits'
+import { THREAD_LIMITS, TOO_MUCH } from './thread-limits'
 import { WORKER_PROGRAM } from './worker-program'
 
 const PDF_LOAD_TIMEOUT_MS = 60_000
@@ -29,9 +29,9 @@ export async function checkInThread(filePath: string): Promise<PdfValidateResult
       void thread.terminate()
     }
   } catch (error) {
-    const { code, message } = error as NodeJS.ErrnoException
     // Without a thread the first bytes must do.
-    return code === 'ERR_WORKER_OUT_OF_MEMORY' ? damaged(message) : checkPdf(filePath)
+    const { code } = error as NodeJS.ErrnoException
+    return code === 'ERR_WORKER_OUT_OF_MEMORY' ? damaged(TOO_MUCH) : checkPdf(filePath)
   }
 }
 

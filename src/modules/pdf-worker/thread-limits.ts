@@ -4,3 +4,6 @@
  * 100 MB of scans, for 20,000 pages, or for 2,000 pages of tables; a file made to harm is at its end within seconds.
  */
 export const THREAD_LIMITS = { maxOldGenerationSizeMb: 256 }
+
+/** What the shop reads of a file that needs more. */
+export const TOO_MUCH = '内容过大，无法处理'

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import fs from 'node:fs'
 import { Worker } from 'node:worker_threads'
 import type { PdfWorkerReply, PdfWorkerRequest } from '../protocol'
-import { THREAD_LIMITS } from '../thread-limits'
+import { THREAD_LIMITS, TOO_MUCH } from '../thread-limits'
 import type { Port } from './port'
 
 /** So many wait for the next order; the others of a rush are let go. */
@@ -30,7 +30,7 @@ export function shareOut(port: Port, program: string): void {
     } catch (error) {
       // Whatever else ends a thread may have harmed the others.
       if ((error as NodeJS.ErrnoException).code !== 'ERR_WORKER_OUT_OF_MEMORY') process.exit(1)
-      port.post({ id, ok: false, error: '内容过大，无法处理' })
+      port.post({ id, ok: false, error: TOO_MUCH })
     }
   })
 }
