@@ -104,7 +104,10 @@ export class TerminalSocketClient {
     this.reconnectInterval = options.reconnectInterval || 5000
     this.logDisconnectAfterAttempts = options.logDisconnectAfterAttempts || 5
     if (this.mainWindow) this.queueManager?.setMainWindow(this.mainWindow)
-    if (this.queueManager) this.queueManager.onGivenUp = (task) => this.noteGivenUp(task)
+    if (this.queueManager) {
+      this.queueManager.onGivenUp = (task) => this.noteGivenUp(task)
+      this.queueManager.onGone = (entry) => this.queueStore.forgetTask(entry)
+    }
     void this.preloadDownloadDir()
   }
 

@@ -15,7 +15,6 @@ export const givenUp = {
       return message ? isMeantBy(message, task) : false
     }
     getOrderAbandon().notePart(task)
-    this.queueStore.forgetTask(task)
     this.offlineMessages.withdraw(isMeant)
     for (const intake of this._intakes) if (isMeant({ ...intake.message })) intake.stop('withdrawn')
   },

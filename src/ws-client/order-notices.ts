@@ -1,5 +1,6 @@
 import type { NoticeKind } from '../modules/notifications/card-page'
 import { textOf } from '../modules/order/order-match'
+import { hasPrinted } from '../modules/task-store/untold'
 import { t } from '../shared/messages'
 import type { PrintTask } from '../shared/records/print-task'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
@@ -105,8 +106,6 @@ function forget({ queueStore }: Client, { id, sn }: NoticeOrder, removed: PrintT
   for (const { order_id, order_sn } of removed)
     queueStore.forgetOrder(textOf(order_id), textOf(order_sn))
 }
-
-const hasPrinted = ({ items = [] }: PrintTask) => items.some(({ status }) => status === 'completed')
 
 const skip = (tag: string, what: string, order: NoticeOrder) =>
   console.log(`[${tag}] 订单已处理过${what}消息，跳过重复通知: ${inWords(order)}`)

@@ -163,6 +163,42 @@ test.each<[string, Parameters<typeof cloud.pushOrder>[1]]>([
   await isQueuedAgain(order_id)
 })
 
+test.each<[string, (id: string, list: 'success' | 'failed') => unknown]>([
+  [
+    'a day has taken its record',
+    async () => {
+      vi.setSystemTime(Date.now() + 24 * 60 * 60_000)
+      await store.archive({ id: 'another' }, 'success')
+    },
+  ],
+  ['its record is being deleted', (...record) => void store.removeFromRecords(...record)],
+  ['the records are being cleared', () => void store.clearRecords()],
+])(
+  'once %s a failed order prints when it is pushed again, and a printed one does not',
+  async (_, takeAway) => {
+    await shop.linkUp()
+    for (const data of [{}, { group_id: undefined }]) {
+      for (const [status, list] of [
+        ['failed', 'failed'],
+        ['completed', 'success'],
+      ] as const) {
+        const order_id = await takeOrder({ data })
+        // Now its group is known, too.
+        cloud.changeOrder(order_id, 'again')
+        await shop.hear('order is through')
+        const [task = { id: '' }] = store.queue
+        const items = task.items?.map((item) => ({ ...item, status }))
+        await store.archive({ ...task, items }, list)
+        await takeAway(task.id, list)
+        cloud.changeOrder(order_id, 'again')
+        await shop.hear('order is through')
+        expect(store.queue).toMatchObject(status === 'failed' ? [{ order_id }] : [])
+        await store.writeQueueData({})
+      }
+    }
+  },
+)
+
 test('a deleted order whose receipt was lost does not come back; a reprint takes the deletion back', async () => {
   const client = await shop.linkUp()
   cloud.answer(ABANDONED, { status: 500 })

@@ -5,7 +5,7 @@ import { idText } from '../../shared/checked-values'
 import type { CloudId } from '../../shared/records/cloud'
 import type { PrintTask } from '../../shared/records/print-task'
 import { RECORD_TYPES, type RecordsData, type RecordType } from '../../shared/records/queue-data'
-import { isShown } from '../task-store/untold'
+import { hasPrinted, isRemembered } from '../task-store/untold'
 import type { UnifiedQueueManager } from '../unified-queue-manager'
 import { hasGroup, isSameGroup, matchOrderItem, textOf } from './order-match'
 import { isLater, type OrderFrame } from './order-notices'
@@ -140,7 +140,7 @@ export class QueueStore {
 
   private entriesOf(orderId: string, orderSn: string): PrintTask[] {
     const isMeant = (entry: PrintTask) => matchOrderItem(entry, orderId, orderSn)
-    const records = this.getRecords((entry) => isMeant(entry) && isKnown(entry))
+    const records = this.getRecords((entry) => isMeant(entry) && isRemembered(entry))
     return [this.getQueueItems(), ...RECORD_TYPES.map((type) => records[type])]
       .flat()
       .filter(isMeant)
@@ -155,11 +155,21 @@ export class QueueStore {
     }
   }
 
-  /** A task that the operator deleted unprinted prints when it is pushed again; other groups stay known. */
-  forgetTask({ order_id, order_sn, order_no, group_id }: PrintTask): void {
+  /**
+   * A task or record is gone. Its part of the order prints when it is pushed again, unless something has come out
+   * of it; other parts stay known.
+   */
+  forgetTask(gone: PrintTask): void {
+    const { order_id, order_sn, order_no, group_id } = gone
     const [id, sn] = [textOf(order_id), textOf(order_sn || order_no)]
+    const others = this.entriesOf(id, sn)
+    const part = others.filter((entry) => isSameGroup(entry.group_id, group_id))
+    if ([gone, ...part].some(hasPrinted)) return
     if (hasGroup(group_id)) {
-      for (const number of [sn, '']) this.notifiedCache.delete(groupKeyOf(id, number, group_id))
+      const keys = [groupKeyOf(id, sn, group_id), groupKeyOf(id, '', group_id)]
+      // Who asks without a group means any of them.
+      if (!others.length) keys.push(id, sn)
+      for (const key of keys) this.notifiedCache.delete(key)
     } else this.forgetOrder(id, sn)
   }
 
@@ -213,7 +223,7 @@ export class QueueStore {
     return { removedCount: removedItems.length, removedItems, failure }
   }
 
-  private getRecords(isMeant = isKnown): RecordsData {
+  private getRecords(isMeant = isRemembered): RecordsData {
     return this.queueManager?.getRecords(isMeant) ?? this.files.records()
   }
 
@@ -222,10 +232,6 @@ export class QueueStore {
     return new FileLists(this.storagePath)
   }
 }
-
-/** Until the cloud knows what was printed it may send the order again, also after the record was deleted. */
-const isKnown = (entry: PrintTask) =>
-  isShown(entry) || (entry.items?.some(({ status }) => status === 'completed') ?? false)
 
 const groupKeyOf = (orderId: string, orderSn: string, groupId: CloudId | null | undefined) =>
   `g:${orderSn || orderId}#${groupId}`

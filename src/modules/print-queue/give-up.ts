@@ -1,6 +1,7 @@
 import { t } from '../../shared/messages'
 import type { PrintTask } from '../../shared/records/print-task'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import { hasPrinted } from '../task-store/untold'
 import type { TaskResult } from '../unified-queue-manager'
 import { failItem, isFinal, spendItem } from './item-states'
 
@@ -12,7 +13,7 @@ export async function giveUpWaiting(handler: Handler, taskId: string): Promise<T
   const { queueManager: store } = handler
   const queued = store?.getTask(taskId)
   if (!store || !queued) return { success: false, error: '任务不存在' }
-  if (!queued.items?.some(({ status }) => status === 'completed')) {
+  if (!hasPrinted(queued)) {
     return store.removeTask(taskId, { allowProcessing: true })
   }
   await failRest(handler, queued)

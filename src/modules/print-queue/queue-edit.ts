@@ -93,8 +93,6 @@ async function deleteRecord(
     const record = find(list)
     if (!store || !record) continue
     await madeInMemory(store.removeFromRecords(taskId, list), () => !find(list))
-    // Pushed again, it prints. What has come out does not.
-    if (list === 'failed') handler.wsClient?.queueStore?.forgetTask(record)
     const sn = firstOf(record, 'order_sn', 'orderSn', 'order_id')
     const printers = ['targetPrinter', 'target_printer', 'printerName', 'printer_name']
     logRemoval(taskId, taskType, sn, firstOf(record, ...printers))

@@ -76,8 +76,6 @@ export const queueQuery = {
       })
       const leftOversDropped = dropLeftOvers(this, type === 'received' ? [type] : lists)
       await madeInMemory(Promise.all([recordsCleared, leftOversDropped]), () => isCleared)
-      // Pushed again, they print. What has come out does not.
-      for (const record of cleared.failed) this.wsClient?.queueStore?.forgetTask(record)
       logCleared(type, cleared)
       return { success: true, message: t('main.queue.clearedRecords', { type }) }
     } catch (error) {

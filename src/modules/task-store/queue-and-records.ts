@@ -3,6 +3,7 @@ import type { RecordsData, RecordType } from '../../shared/records/queue-data'
 import { limitRecords } from './record-limits'
 import { type Held, TaskFile, timeOf } from './task-file'
 import { TaskLists } from './task-lists'
+import { isRemembered } from './untold'
 
 export interface Move {
   /** the task, or what is to be kept of it */
@@ -16,7 +17,12 @@ export class QueueAndRecords {
   readonly queueFile: TaskFile
   readonly recordsFile: TaskFile
 
-  constructor(queuePath: string | null, recordsPath: string | null) {
+  constructor(
+    queuePath: string | null,
+    recordsPath: string | null,
+    /** hears of each task and record that is gone for good, before that is on disk */
+    private readonly onGone: (entry: PrintTask) => void = () => {},
+  ) {
     this.queueFile = new TaskFile(queuePath, this.memory.queueContent)
     this.recordsFile = new TaskFile(recordsPath, this.memory.recordsContent)
     this.queueFile.partner = this.recordsFile
@@ -143,7 +149,9 @@ export class QueueAndRecords {
   private async change<Result>(file: TaskFile, change: () => Result): Promise<Result> {
     this.refuseUnread()
     const before = file.doubles()
+    const remembered = this.memory.find(isRemembered)
     const result = change()
+    for (const entry of missing(remembered, this.memory.find(isRemembered))) this.onGone(entry)
     const removed = this.dropCopies(file, before)
     this.outrankCopies(file)
     await file.save()
@@ -188,4 +196,13 @@ export class QueueAndRecords {
   private isInMemory(id: string) {
     return this.queueFile.idsInMemory().has(id) || this.recordsFile.idsInMemory().has(id)
   }
+}
+
+/** What of the entries before is not there any more. Most changes take nothing away, and are seen through at once. */
+function missing(before: PrintTask[], after: PrintTask[]): PrintTask[] {
+  let found = 0
+  for (const { id } of after) if (before[found]?.id === id) found++
+  if (found === before.length) return []
+  const left = new Set(after.map(({ id }) => id))
+  return before.filter(({ id }) => !left.has(id))
 }

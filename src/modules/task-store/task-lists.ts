@@ -51,6 +51,15 @@ export class TaskLists {
     },
   }
 
+  /** In the queue and in the records. */
+  find(isMeant: (entry: PrintTask) => boolean): PrintTask[] {
+    const found: PrintTask[] = []
+    for (const { visit } of [this.queueContent, this.recordsContent]) {
+      visit((entry) => isMeant(entry) && found.push(entry))
+    }
+    return found
+  }
+
   takeTasks(ids: Ids): PrintTask[] {
     return takeOut(this.queue, ids)
   }

@@ -11,6 +11,13 @@ export const isUntold = ({ items }: PrintTask) => items?.some(isReportDue) ?? fa
 /** Nobody has deleted it. */
 export const isShown = ({ isRemoved }: PrintTask) => !isRemoved
 
+/** Some of it lies in the tray. */
+export const hasPrinted = ({ items }: PrintTask) =>
+  items?.some(({ status }) => status === 'completed') ?? false
+
+/** Until the cloud knows what was printed it may send the order again, also after the record was deleted. */
+export const isRemembered = (entry: PrintTask) => isShown(entry) || hasPrinted(entry)
+
 /**
  * What stays of a record that the operator deletes: nothing, or what the cloud has to hear first. Of the rest
  * of the order it is told nothing any more.
