@@ -68,8 +68,9 @@ export const offlineReplay = {
     orderId: CloudId,
     orderSn?: CloudId,
     groupId?: CloudId | null,
+    pushedAt?: string,
   ): { inQueue: boolean; inRecords: boolean } {
-    return this.queueStore.isOrderNotified(orderId, orderSn, groupId)
+    return this.queueStore.isOrderNotified(orderId, orderSn, groupId, pushedAt)
   },
 
   markOrderAsNotified(this: Client, orderId: CloudId, orderSn?: CloudId): void {

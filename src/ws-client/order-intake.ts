@@ -56,6 +56,9 @@ async function takeIn(client: Client, intake: Intake, frame: OrderFrame) {
   const { message } = intake
   const { order_id, order_data } = message
   const order = await Promise.race([prepare(client, message, frame), intake.stopped])
+  while (!intake.isStopped && isTooEarly(client, message)) {
+    await Promise.race([delay(PRINTING_PAUSE_MS), intake.stopped])
+  }
   if (intake.is('dropped')) throw new Error('the intake was broken off')
   // Its receipt would stand for the new push.
   if (intake.is('replaced')) return
@@ -75,6 +78,10 @@ async function takeIn(client: Client, intake: Intake, frame: OrderFrame) {
   await ownTurn()
   if (!intake.isStopped) announce(client, message, order)
 }
+
+/** A reprint that is queued while the first print still stands there would be taken for that one. */
+const isTooEarly = (client: Client, message: SoundMessage) =>
+  message.type === 'reprint_order' && isInPrint(client, message) && !isKnown(client, message)
 
 /** the links over which an order has asked what was missed */
 const asked = new WeakSet<object>()
@@ -112,11 +119,6 @@ async function fetchOrder(client: Client, message: SoundMessage): Promise<OrderD
     fileSaveDir: await client.getFileSaveDir(),
     downloadFile: (...file) => client.downloadFileFromOrderInfo(...file),
   })
-  // A reprint that came while the first print still stands in the queue would be taken for that one.
-  const isReprint = message.type === 'reprint_order'
-  while (isReprint && isInPrint(client, message) && !isKnown(client, message)) {
-    await delay(PRINTING_PAUSE_MS)
-  }
   const { downloadedPickupCodePath, isPhotoPrintOrder } = files
   return localizeOrder(message, localizer, downloadedPickupCodePath, isPhotoPrintOrder)
 }

@@ -26,17 +26,17 @@ afterEach(() => {
   closePc()
 })
 
-async function live(seed: number, manner?: Manner) {
+async function live(seed: number, manner?: Manner, longestPrint?: number) {
   const random = beginDay(seed)
   disk.format()
-  const faults = await new Life(random, disk, seed * 1000, manner).run()
+  const faults = await new Life(random, disk, seed * 1000, manner, longestPrint).run()
   disk.endProgram()
   forgetTimers()
   fs.rmSync(getDefaultDownloadDir(), { recursive: true, force: true })
   return faults
 }
 
-/** Lives that have found a fault, and what it was. */
+/** Lives that have found a fault, and what it was. Their paper was out at once. */
 const FOUND = {
   'a cancellation that is told once more after the order has come back': 136,
   'an order that has gone to another terminal': 161,
@@ -49,7 +49,7 @@ const FOUND = {
 }
 
 test.each(Object.entries(FOUND))('%s does no harm', async (_fault, life) => {
-  expect(await live(life)).toEqual([])
+  expect(await live(life, undefined, 0)).toEqual([])
 })
 
 const LIVES_A_TEST = 25
@@ -86,7 +86,13 @@ test.each<[string, Manner]>([
     'names an order by its number only',
     { says: (frame) => (isOrderNotice(frame) ? { ...frame, order_id: undefined } : frame) },
   ],
+  ['gives orders a new time with each sending', { datesOrders: true }],
+  [
+    'sends an order again as it came first, with a new time',
+    { datesOrders: true, repeatsFirst: true },
+  ],
 ])('a server that %s loses no order', async (_manner, manner) => {
-  for (let seed = 1; seed <= 130; seed++)
+  const end = FIRST_LIFE + Math.max(LIVES, 130)
+  for (let seed = FIRST_LIFE; seed < end; seed++)
     expect(await live(seed, manner), `life ${seed}`).toEqual([])
 })

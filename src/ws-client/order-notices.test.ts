@@ -147,10 +147,14 @@ test('an order that is printing, or has only its reports left, does not stand fo
   const [task = { id: '' }] = store.queue
   const handler = shellState.autoPrintQueueHandler ?? expect.fail('nobody prints')
   vi.spyOn(handler, '_isTaskBeingExecuted').mockReturnValue(true)
+  const first = cloud.store.orders[0]?.message ?? expect.fail('the cloud knows no order')
   cloud.changeOrder(order_id, 'reprint')
   await vi.waitFor(() => expect(client._intakes.size).toBe(1), 60_000)
+  // Sent again as it came first, the order is confirmed, and the reprint goes on waiting.
+  cloud.push(device, { ...first, timestamp: 'later' })
+  await shop.hear('order is through')
   await vi.advanceTimersByTimeAsync(20_000)
-  expect(store.queue).toEqual([task])
+  expect(store.queue).toMatchObject([{ id: task.id }])
 
   await store.archive({ ...task, status: 'failed' }, 'failed')
   await shop.hear('order is through')

@@ -25,7 +25,9 @@ export const orderNotices = {
     const isRepeated = this.cancelDedup.isProcessed(order.id, order.sn)
     this.cancelDedup.mark(order.id, order.sn)
     try {
-      const removed = await remove(this, order, CANCEL)
+      const removed = await remove(this, order, CANCEL, (task) =>
+        this.queueManager?.noteCancelled(task),
+      )
       forget(this, order, removed)
       const { length } = removed
       const details = { removed_count: length }
@@ -111,13 +113,21 @@ const skip = (tag: string, what: string, order: NoticeOrder) =>
   console.log(`[${tag}] 订单已处理过${what}消息，跳过重复通知: ${inWords(order)}`)
 
 /** Takes all that is here of the order out of the queue and the records. */
-async function remove(client: Client, { id, sn }: NoticeOrder, logTag: string) {
+async function remove(
+  client: Client,
+  { id, sn }: NoticeOrder,
+  logTag: string,
+  onRemoved: (entry: PrintTask) => void = () => {},
+) {
   const removed: PrintTask[] = []
   const request = {
     orderIdStr: id,
     orderSnStr: sn,
     logTag,
-    onMatched: (entry: PrintTask) => removed.push(entry) > 0,
+    onMatched: (entry: PrintTask) => {
+      onRemoved(entry)
+      return removed.push(entry) > 0
+    },
   }
   await untilStored(client, async () => {
     const { failure } = await client.queueStore.removeMatched(request)

@@ -199,6 +199,30 @@ test.each<[string, (id: string, list: 'success' | 'failed') => unknown]>([
   },
 )
 
+test.each([
+  { what: 'was cancelled', action: 'cancel', told: 'cancel-order-processed', prints: 1 },
+  { what: 'went elsewhere', action: 'withdraw-reprint', told: 'print-queue-updated', prints: 0 },
+] as const)(
+  'an order that $what while its pages came out is known by the same push, and prints $prints times by a new one',
+  async ({ action, told, prints }) => {
+    await shop.linkUp()
+    const order_id = await takeOrder()
+    const [task = { id: '' }] = store.queue
+    const { message } = cloud.store.orders[0] ?? expect.fail('the cloud knows no order')
+    cloud.changeOrder(order_id, action)
+    await shop.hear(told)
+    const items = task.items?.map((item) => ({ ...item, status: 'completed' as const }))
+    await store.archive({ ...task, items }, 'success')
+
+    cloud.push(device, message)
+    await shop.hear('order is through')
+    expect(store.queue).toEqual([])
+    cloud.push(device, { ...message, timestamp: 'later' })
+    await shop.hear('order is through')
+    expect(store.queue).toHaveLength(prints)
+  },
+)
+
 test('a deleted order whose receipt was lost does not come back; a reprint takes the deletion back', async () => {
   const client = await shop.linkUp()
   cloud.answer(ABANDONED, { status: 500 })

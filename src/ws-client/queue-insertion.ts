@@ -1,7 +1,7 @@
 import { isSameGroup } from '../modules/order/order-match'
 import { placeOf } from '../modules/order/order-place'
 import { buildOrderItems, buildQueueItem, nextTaskId } from '../modules/order/print-task-builder'
-import { isPrinted } from '../modules/task-store/recovery'
+import { hasPrinted } from '../modules/task-store/untold'
 import type { UnifiedQueueManager } from '../modules/unified-queue-manager'
 import { isRecent } from '../shared/recent'
 import type { CloudId } from '../shared/records/cloud'
@@ -33,8 +33,8 @@ export const queueInsertion = {
     })
     // A clock that was set back can bring the time of an earlier run again.
     while (isIdTaken(store, task.id)) task.id = nextTaskId(orderId, place.targetPrinter)
-    // One that is printed cannot stand for a reprint.
-    const queued = store.queue.find((entry) => isSamePart(entry, task) && !isPrinted(entry))
+    // What has come out of a task would be missing in a reprint for which it stands.
+    const queued = store.queue.find((entry) => isSamePart(entry, task) && !hasPrinted(entry))
     if (queued && !isStuck(queued)) {
       // It stands for this push, too: the same one may come again when the task is long printed.
       await store.changeQueue(() => {
@@ -81,7 +81,7 @@ function isSameOrder(queued: PrintTask, { order_id, order_sn }: PrintTask) {
 }
 
 /** Left behind by a crash or a hung job. What a printer holds is none of these, however long it takes. */
-function isStuck({ id, status, createdAt }: PrintTask) {
+export function isStuck({ id, status, createdAt }: PrintTask) {
   if (status !== 'received' && status !== 'processing') return false
   if (shellState.autoPrintQueueHandler?._isTaskBeingExecuted(id)) return false
   if (!createdAt) return true

@@ -18,6 +18,8 @@ const NOTICES = [...WITHDRAWALS, 'reprint_receive']
 
 export const isOrder = (frame: OrderFrame) => ORDERS.includes(idText(frame.type))
 
+const isReprint = ({ type }: OrderFrame) => type === 'reprint_order'
+
 /** Told of an order that is here already, or was. */
 export const isOrderNotice = (frame: OrderFrame) => NOTICES.includes(idText(frame.type))
 
@@ -28,10 +30,14 @@ const actionOf = ({ type, action_type }: OrderFrame) => idText(action_type) || i
 export const isWithdrawnBy = (order: OrderFrame, notice: OrderFrame): boolean =>
   isOrder(order) && WITHDRAWALS.includes(actionOf(notice)) && isSameOrder(order, notice)
 
-/** Whether the other message pushes the same part of an order anew. The same push may come several times. */
+/**
+ * Whether the other message pushes the same part of an order anew. The same push may come several times. Nothing but
+ * another reprint takes the place of one: the order itself may be printed, and would only be confirmed.
+ */
 export const isReplacedBy = (order: OrderFrame, newer: OrderFrame): boolean =>
   isOrder(order) &&
   isOrder(newer) &&
+  (!isReprint(order) || isReprint(newer)) &&
   idText(order.timestamp) !== idText(newer.timestamp) &&
   isSameGroup(groupOf(order), groupOf(newer)) &&
   isSameOrder(order, { order_id: newer.order_id })

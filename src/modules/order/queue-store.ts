@@ -80,11 +80,15 @@ export class QueueStore {
     return this.queueManager?.getQueue() ?? this.files.queue()
   }
 
-  /** Whether the order, or the named group of it, is queued or finished here. */
+  /**
+   * Whether the order, or the named group of it, is queued or finished here. One that has come out though it was
+   * cancelled is new when it is pushed at another time.
+   */
   isOrderNotified(
     orderId: CloudId,
     orderSn?: CloudId | null,
     groupId?: CloudId | null,
+    pushedAt?: string,
   ): KnownOrder {
     const id = textOf(orderId)
     const sn = textOf(orderSn)
@@ -105,6 +109,7 @@ export class QueueStore {
     // What the store marked complete is complete for every printer.
     const isFinished = (entry: PrintTask) =>
       isMeant(entry) &&
+      (!entry.isCancelled || isPushedAt(entry, pushedAt)) &&
       (entry.completed_reason === 'store_complete' || isSameGroup(entry.group_id, groupId))
     const recordType = RECORD_TYPES.find((type) => records[type].some(isFinished))
     if (!recordType) return { notified: false, inQueue: false, inRecords: false }
@@ -126,9 +131,8 @@ export class QueueStore {
     groupId: CloudId | null | undefined,
     pushedAt: string | undefined,
   ): boolean {
-    if (!pushedAt) return false
     return this.entriesOf(textOf(orderId), textOf(orderSn)).some(
-      (entry) => entry.pushed_at === pushedAt && isSameGroup(entry.group_id, groupId),
+      (entry) => isPushedAt(entry, pushedAt) && isSameGroup(entry.group_id, groupId),
     )
   }
 
@@ -232,6 +236,9 @@ export class QueueStore {
     return new FileLists(this.storagePath)
   }
 }
+
+const isPushedAt = ({ pushed_at }: PrintTask, time: string | undefined) =>
+  time !== undefined && pushed_at === time
 
 const groupKeyOf = (orderId: string, orderSn: string, groupId: CloudId | null | undefined) =>
   `g:${orderSn || orderId}#${groupId}`

@@ -152,6 +152,8 @@ export interface PrintTask {
   revived_at?: string
   /** a failed record whose order was pushed anew as a reprint: it comes back only by the operator's hand */
   isReplaced?: boolean
+  /** a record whose paper came out although its order had been cancelled: only the same push is known by it */
+  isCancelled?: boolean
 
   /** the time in the message that brought it */
   pushed_at?: string

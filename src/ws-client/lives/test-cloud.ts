@@ -5,9 +5,10 @@ import { Mailbox } from '../../../sim/cloud/link/mailbox'
 import { actOnOrder, type OrderAction } from '../../../sim/cloud/link/notices'
 import { groupsOf, undelivered } from '../../../sim/cloud/orders/kept-orders'
 import { type Frame, freshShop } from '../../../sim/cloud/shop'
-import { isOrderNotice } from '../../modules/order/order-notices'
+import { isOrder, isOrderNotice } from '../../modules/order/order-notices'
 import type { TestSocket } from '../../modules/print-queue/road/test-order-server'
 import type { Exchange } from '../../shared/api-exchange'
+import type { OrderData } from '../../shared/records/order-data'
 import { delay } from '../../shared/time-limit'
 
 export const DEVICE = 'device'
@@ -22,6 +23,10 @@ export interface Manner {
   /** the answers to one question about missed messages */
   answers?: (messages: Frame[]) => Frame[][]
   says?: (frame: Frame) => Frame
+  /** the time in an order is that of its sending, each time anew */
+  datesOrders?: true
+  /** an order that is sent again comes as it came first, also after a reprint */
+  repeatsFirst?: true
 }
 
 /** The simulated cloud's order server and its outbox address, reached without a network. It outlives every program. */
@@ -33,13 +38,18 @@ export class TestCloud {
   private link: TestSocket | undefined
   /** when it last told a notice that it will not tell again */
   toldLastAt = 0
+  /** hears of each order that is sent at another time than it was first */
+  onSentAgain = (_order: Frame, _timestamp: string) => {}
   /** hears of each order that the terminal gives up */
   onGivenUp = (_orderId: unknown) => {}
 
   private readonly said: Frame[] = []
+  private readonly orders: Frame[] = []
+  /** over this link */
+  private readonly told = new Set<Frame>()
 
   constructor(
-    private readonly random: () => number,
+    readonly random: () => number,
     readonly manner: Manner = {},
   ) {}
 
@@ -77,17 +87,23 @@ export class TestCloud {
   }
 
   private inItsManner(reply: Frame, { type }: Frame): Frame[] {
-    const {
-      says = (frame: Frame) => frame,
-      answers = (list) => [list],
-      forgetsNothing,
-    } = this.manner
+    const { answers = (list) => [list], forgetsNothing } = this.manner
     if (type === 'trigger_offline_push')
-      return forgetsNothing && isOrderNotice(reply) ? [] : [says(reply)]
+      return forgetsNothing && isOrderNotice(reply) ? [] : [this.say(reply)]
     if (!Array.isArray(reply.messages)) return [reply]
     const orders = reply.messages.filter((frame) => !isOrderNotice(frame))
     const messages = forgetsNothing ? [...this.said, ...orders] : reply.messages
-    return answers(messages.map(says)).map((list) => ({ ...reply, messages: list }))
+    const said = messages.map((message) => this.say(message))
+    return answers(said).map((list) => ({ ...reply, messages: list }))
+  }
+
+  private say(frame: Frame) {
+    this.told.add(frame)
+    const { says, datesOrders } = this.manner
+    if (!datesOrders || !isOrder(frame)) return says?.(frame) ?? frame
+    const timestamp = new Date().toISOString()
+    this.onSentAgain(frame, timestamp)
+    return { ...frame, timestamp }
   }
 
   private noteLast(frames: Frame[]) {
@@ -96,14 +112,27 @@ export class TestCloud {
 
   push(frame: Frame) {
     if (isOrderNotice(frame)) this.said.push(frame)
+    if (frame.type === 'new_print_order') this.orders.push(frame)
     const isTold = this.manner.tellsOnce && this.link !== undefined && isOrderNotice(frame)
     const isKept = !isTold && this.mailbox.keep(this.shop, frame, this.link !== undefined)
     if (!isKept) this.noteLast([frame])
-    this.link?.tell(this.manner.says?.(frame) ?? frame)
+    if (this.link) this.link.tell(this.say(frame))
   }
 
   act(orderId: number, action: OrderAction) {
-    for (const frame of actOnOrder(this.shop, orderId, action).frames) this.push(frame)
+    for (const frame of actOnOrder(this.shop, orderId, action).frames) {
+      // Of a reprint that was never told, it would forget itself.
+      const isFirst = this.manner.repeatsFirst && action === 'again' && this.told.has(frame)
+      this.push((isFirst && this.firstOf(frame)) || frame)
+      if (isFirst) this.toldLastAt = Date.now()
+    }
+  }
+
+  private firstOf({ order_id, order_data }: Frame) {
+    const { group_id } = order_data as OrderData
+    const isSame = (other: Frame) =>
+      other.order_id === order_id && (other.order_data as OrderData).group_id === group_id
+    return this.orders.findLast(isSame)
   }
 
   get isLinked() {
@@ -126,6 +155,7 @@ export class TestCloud {
   endLink() {
     this.link?.close(1006)
     this.link = undefined
+    this.told.clear()
   }
 
   async exchange(address: string, { body }: RequestInit): Promise<Exchange> {

@@ -2,7 +2,8 @@ import type { PrintTask } from '../../shared/records/print-task'
 
 /** What the cloud asked for: an order, or one more print of it. */
 interface Ask {
-  pushedAt: string
+  /** some servers send it at another time whenever they do */
+  pushedAt: string[]
   /** also when the terminal has printed it since the last cancellation */
   isReprint: boolean
   ending?: 'printed' | 'deleted'
@@ -36,7 +37,7 @@ export class Ledger {
   }
 
   ask(part: OwedPart, pushedAt: string, isReprint: boolean) {
-    part.asks.push({ pushedAt, isReprint })
+    part.asks.push({ pushedAt: [pushedAt], isReprint })
     part.ending = undefined
     part.isDoubtful = undefined
   }
@@ -51,7 +52,7 @@ export class Ledger {
   settle(task: PrintTask, isPrinted: boolean) {
     const part = this.partOf(task)
     const heard = part.asks.findLastIndex(
-      ({ pushedAt }) => !task.pushed_at || pushedAt === task.pushed_at,
+      ({ pushedAt }) => !task.pushed_at || pushedAt.includes(task.pushed_at),
     )
     part.done = Math.max(part.done, heard + 1)
     const ask = part.asks[heard]

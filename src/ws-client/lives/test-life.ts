@@ -2,6 +2,7 @@ import { groupsOf } from '../../../sim/cloud/orders/kept-orders'
 import { wind } from '../../modules/print-queue/road/test-clock'
 import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
 import { pick } from '../../modules/test-tools/random-numbers'
+import type { PrintTask } from '../../shared/records/print-task'
 import { type Manner, TestCloud } from './test-cloud'
 import { Ledger, type OwedPart } from './test-ledger'
 import { startTerminal, type TestTerminal } from './test-terminal'
@@ -22,10 +23,15 @@ export class Life {
     /** no two lives share an order */
     private orders: number,
     manner?: Manner,
+    private readonly longestPrint = MINUTE,
   ) {
     this.cloud = new TestCloud(random, manner)
     this.ledger.forgivesReturns = manner !== undefined
     this.cloud.onGivenUp = (orderId) => this.noteGivenUp(orderId)
+    this.cloud.onSentAgain = ({ order_id, order_data }, sentAt) => {
+      const part = this.ledger.partOf({ ...(order_data as object), order_id } as PrintTask)
+      part.asks.at(-1)?.pushedAt.push(sentAt)
+    }
   }
 
   async run() {
@@ -39,7 +45,7 @@ export class Life {
     }
     await this.mend()
     await this.settle()
-    while (this.terminal.store.queue.length && !ledger.faults.length) {
+    while (this.waiting.length && !ledger.faults.length) {
       await this.print()
       await this.settle()
     }
@@ -138,25 +144,32 @@ export class Life {
     this.ledger.tell(`${action}: order ${first.orderId}`)
     for (const part of parts) {
       part.ending = action
-      if (action === 'cancel') part.isRecorded = false
+      if (action !== 'withdraw-reprint') part.isRecorded = action === 'complete'
       part.done = part.asks.length
     }
     this.cloud.act(first.orderId, action)
   }
 
-  /** The paper comes out while nothing else happens: the printing has tests of its own. */
+  private get waiting() {
+    const { store, isPrinting } = this.terminal
+    return store.queue.filter((task) => !isPrinting(task))
+  }
+
+  /** The paper comes out while other things happen. */
   private async print() {
-    const [task] = this.terminal.store.queue
-    if (!task || !this.terminal.isIdle || this.isHeld) return
-    this.ledger.tell(`order ${task.order_id}, part ${task.group_id} is printed`)
-    this.ledger.settle(task, true)
-    await this.terminal.print(task)
+    const [task] = this.waiting
+    if (!task || this.isHeld || (!this.longestPrint && !this.terminal.isIdle)) return
+    this.terminal.print(task, () => {
+      this.ledger.tell(`order ${task.order_id}, part ${task.group_id} goes to its printer`)
+      this.ledger.settle(task, true)
+    })
+    await wind(1000)
   }
 
   private async remove() {
-    const { queue } = this.terminal.store
-    if (!queue.length || !this.terminal.isIdle || this.isHeld) return
-    const task = pick(this.random, queue)
+    const { waiting } = this
+    if (!waiting.length || !this.terminal.isIdle || this.isHeld) return
+    const task = pick(this.random, waiting)
     this.ledger.tell(`order ${task.order_id}, part ${task.group_id} is deleted`)
     this.ledger.settle(task, false)
     void this.terminal.remove(task)
@@ -221,7 +234,7 @@ export class Life {
 
   private async start() {
     this.ledger.tell('the program starts')
-    this.terminal = await startTerminal(this.cloud, this.disk)
+    this.terminal = await startTerminal(this.cloud, this.disk, this.longestPrint)
     await wind(1)
   }
 
@@ -240,7 +253,7 @@ export class Life {
       calm = isSettled() ? calm + 1 : 0
       await wind(calm || wait < 60 ? SECOND : MINUTE)
     }
-    if (calm) this.ledger.compare(this.terminal.store.queue)
+    if (calm) this.ledger.compare(this.waiting)
     else this.ledger.complain('the terminal does not settle')
   }
 }

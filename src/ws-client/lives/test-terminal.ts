@@ -2,18 +2,24 @@ import type { BrowserWindow } from 'electron'
 import { vi } from 'vitest'
 import { getDefaultStoragePath } from '../../modules/order/offline-messages'
 import { OrderAbandon } from '../../modules/order/order-abandon'
+import { HeldTasks } from '../../modules/print-queue/held-tasks'
 import { breathe, forgetTimers, wind } from '../../modules/print-queue/road/test-clock'
 import { running } from '../../modules/print-queue/road/test-mocks'
 import { TestSocket } from '../../modules/print-queue/road/test-order-server'
+import { AutoPrintQueueHandlerV2 } from '../../modules/print-queue-handler'
 import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
 import { UnifiedQueueManager } from '../../modules/unified-queue-manager'
 import type { PrintTask } from '../../shared/records/print-task'
+import { delay } from '../../shared/time-limit'
 import { shellState } from '../../shell-state'
 import { TerminalSocketClient } from '../../terminal-socket-client'
 import { DEVICE, type TestCloud } from './test-cloud'
 
-/** One run of the program: its store, outbox and order link. Its printers print when they are told to. */
-export async function startTerminal(cloud: TestCloud, disk: MemoryDisk) {
+/**
+ * One run of the program: its store, outbox and order link. Its printers print when they are told to, and take up to
+ * `longestPrint` for it, in milliseconds.
+ */
+export async function startTerminal(cloud: TestCloud, disk: MemoryDisk, longestPrint: number) {
   disk.startProgram()
   const store = new UnifiedQueueManager()
   const outbox = new OrderAbandon()
@@ -26,12 +32,18 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk) {
     exchange: (...call: [string, RequestInit]) => (isOver ? never : cloud.exchange(...call)),
   })
   TestSocket.server = cloud as never
-  shellState.autoPrintQueueHandler = {
-    getQueueStatus: () => ({ isPaused: false }),
-    startAllPrinterQueues: async () => {},
-    warmUpPrinterGate: async () => {},
-    _isTaskBeingExecuted: () => false,
-  } as unknown as typeof shellState.autoPrintQueueHandler
+  const handler: AutoPrintQueueHandlerV2 = Object.assign(
+    Object.create(AutoPrintQueueHandlerV2.prototype),
+    {
+      queueManager: store,
+      _heldTasks: new HeldTasks(),
+      _reportCourier: { tellAfter() {}, hurry() {} },
+      getQueueStatus: () => ({ isPaused: false }),
+      startAllPrinterQueues: async () => {},
+      warmUpPrinterGate: async () => {},
+    },
+  )
+  shellState.autoPrintQueueHandler = handler as unknown as typeof shellState.autoPrintQueueHandler
   const alive = { isDestroyed: () => false }
   const mainWindow = { ...alive, webContents: { ...alive, send() {} } } as unknown as BrowserWindow
 
@@ -41,8 +53,26 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk) {
     client.setDeviceUniqueId(DEVICE)
     client.connect()
   }
+  /** Its paper comes out, whatever is said of the order meanwhile. */
+  const seeThrough = async (queued: PrintTask, begin = async () => true) => {
+    const task = structuredClone(queued)
+    handler._heldTasks.hold(String(task.target_printer), task)
+    if (await begin()) {
+      if (longestPrint) await delay(cloud.random() ** 3 * longestPrint)
+      for (const item of task.items ?? []) item.status = 'completed'
+      void handler._archiveTaskWithStats(task)
+    }
+    handler._heldTasks.release(task.id)
+  }
+  /** Windows has gone on with what was printing at the end of the last run. It takes a while to find that out. */
+  const goOn = async () => {
+    await delay(cloud.random() * 3000)
+    for (const task of store.queue) if (task.wasProcessing) void seeThrough(task)
+  }
   void store.syncOfflineTasks().then(() => {
-    if (!isOver) openLink()
+    if (isOver) return
+    openLink()
+    if (longestPrint) void goOn()
   })
 
   const lastNote = () => {
@@ -63,11 +93,17 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk) {
       const isAnswered = client?.isConnected && client.offlineMessages.isAnswered
       return isAnswered && !outbox.getPendingCount()
     },
-    async print(task: PrintTask) {
-      const items = task.items?.map((item) => ({ ...item, status: 'completed' as const }))
-      void store.archive({ ...task, items, status: 'completed' }, 'success')
-      await wind(1000)
+    /** `onBegun`: its printer has got it, and no stop of the program can undo that. */
+    print(task: PrintTask, onBegun: () => void) {
+      void seeThrough(task, async () => {
+        if (longestPrint) await store.updateTask(task.id, { status: 'processing' })
+        if (!store.getTask(task.id)) return false
+        onBegun()
+        return true
+      })
     },
+    /** Its paper is coming out. */
+    isPrinting: ({ status, wasProcessing }: PrintTask) => status === 'processing' || wasProcessing,
     /** The operator deletes it on the board. */
     remove: (task: PrintTask) =>
       store.removeTask(task.id, { allowProcessing: true }).catch(() => {}),
