@@ -10,6 +10,7 @@ import {
 } from './modules/order/notice-marks'
 import { getDefaultStoragePath, OfflineMessages } from './modules/order/offline-messages'
 import { QueueStore } from './modules/order/queue-store'
+import { TaskFolders } from './modules/order/task-folders'
 import { getUnifiedQueueManager, type UnifiedQueueManager } from './modules/unified-queue-manager'
 import { attachMethods } from './shared/attach-methods'
 import type { MainEvents } from './shared/bridge/events'
@@ -91,6 +92,7 @@ export class TerminalSocketClient {
 
   /** orders on their way into the queue */
   readonly _intakes = new Set<Intake>()
+  readonly _taskFolders = new TaskFolders()
   readonly _failedIntakes = new FailedIntakes(() => this.requestOfflineMessages())
   /** by target path */
   readonly _fileDownloadInFlight = new Map<string, Promise<string>>()

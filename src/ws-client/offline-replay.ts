@@ -48,6 +48,7 @@ export const offlineReplay = {
 
   /** What is on its way into the queue must not get there after what has come now. */
   stopIntakes(this: Client, message: Frame, wasMissed: boolean): void {
+    this._taskFolders.forget(message)
     for (const intake of this._intakes) {
       const order = { ...intake.message }
       if (wasMissed && (intake.link === this.ws || isPushedAfter(order, message))) continue

@@ -4,6 +4,7 @@ import { OrderLocalizer } from '../modules/order/order-localizer'
 import type { OrderFrame } from '../modules/order/order-notices'
 import { placeOf } from '../modules/order/order-place'
 import { ownTurn } from '../modules/order/own-turn'
+import { taskFolder } from '../modules/order/task-paths'
 import { idText } from '../shared/checked-values'
 import type { OrderData, OrderMessage } from '../shared/records/order-data'
 import { delay } from '../shared/time-limit'
@@ -55,20 +56,25 @@ export const orderIntake = {
 async function takeIn(client: Client, intake: Intake, frame: OrderFrame) {
   const { message } = intake
   const { order_id, order_data } = message
-  const order = await Promise.race([prepare(client, message, frame), intake.stopped])
+  const fetched = await Promise.race([prepare(client, message, frame), intake.stopped])
   while (!intake.isStopped && isTooEarly(client, message)) {
     await Promise.race([delay(PRINTING_PAUSE_MS), intake.stopped])
   }
   if (intake.is('dropped')) throw new Error('the intake was broken off')
   // Its receipt would stand for the new push.
   if (intake.is('replaced')) return
-  if (!order || intake.is('withdrawn')) {
+  if (!fetched || intake.is('withdrawn')) {
     return client.sendOrderReceivedConfirmation(order_id, order_data)
   }
 
   // Nothing waits between this look and the entry in the queue: of two pushes one task comes out.
-  if (isKnown(client, message)) return confirmKnown(client, intake)
-  const { addedCount } = await client.addToPrintQueue(order_id, order, pushTimeOf(message))
+  const { order, folder } = fetched
+  if (isKnown(client, message)) {
+    client._taskFolders.close(folder)
+    return confirmKnown(client, intake)
+  }
+  const { addedCount } = await client.addToPrintQueue(order_id, order, pushTimeOf(message), folder)
+  client._taskFolders.close(folder)
   // The task may have been taken out again while it was written.
   if (intake.is('dropped') || intake.is('replaced')) return
   client.sendOrderReceivedConfirmation(order_id, order_data)
@@ -100,27 +106,34 @@ async function prepare(client: Client, message: SoundMessage, frame: OrderFrame)
   // What was missed before this push may be about something that is here of its order.
   const isUnclear = isUnanswered && client.queueStore.isHere(message.order_id, numberOf(message))
   if (isUnclear) askWhatWasMissed(client)
-  const [order] = await Promise.all([
-    fetchOrder(client, message),
+  await Promise.all([
     client.offlineMessages.hearOrder(frame, isUnclear),
     getOrderAbandon().whenTakenBack(message.order_id),
   ])
-  return order
+  // Only now it is known whether what lies here of the order is still good.
+  return fetchOrder(client, message, frame)
 }
 
-/** Completes with the order as its task is built from it, when all its files are on disk. */
-async function fetchOrder(client: Client, message: SoundMessage): Promise<OrderData> {
-  const place = placeOf(message.order_id, message.order_data)
+/** Completes with the order as its task is built from it, when all its files are on disk, and with their folder. */
+async function fetchOrder(client: Client, message: SoundMessage, frame: OrderFrame) {
+  const { order_id, order_data } = message
+  const place = placeOf(order_id, order_data)
   warmUpGate(place.targetPrinter || 'default')
   await ownTurn()
+  const fileSaveDir = await client.getFileSaveDir()
+  const usual = taskFolder(fileSaveDir, place.orderSn, place.targetPrinter ?? undefined)
+  const here = client.queueStore.entriesOf(String(order_id), idText(numberOf(message)))
+  const folder = client._taskFolders.open(frame, usual, here)
   const files = await downloadOrderFiles({
     ...place,
     message,
-    fileSaveDir: await client.getFileSaveDir(),
+    fileSaveDir,
+    folder,
     downloadFile: (...file) => client.downloadFileFromOrderInfo(...file),
   })
   const { downloadedPickupCodePath, isPhotoPrintOrder } = files
-  return localizeOrder(message, localizer, downloadedPickupCodePath, isPhotoPrintOrder)
+  const order = localizeOrder(message, localizer, downloadedPickupCodePath, isPhotoPrintOrder)
+  return { order, folder }
 }
 
 /** The printer is looked at while the files come, so that the task need not wait for it. */

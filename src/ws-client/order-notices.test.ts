@@ -1,6 +1,4 @@
-import fs from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { getDefaultDownloadDir } from '../modules/auto-print/download-dir'
 import { getUnifiedQueueManager } from '../modules/unified-queue-manager'
 import { shellState } from '../shell-state'
 import type { TerminalSocketClient } from '../terminal-socket-client'
@@ -74,21 +72,20 @@ test('a cancelled order is gone, told once, and prints when it is pushed again',
 })
 
 test.each([false, true])(
-  'an old cancellation that waited here spares the push that came after it; its files are there: %s',
-  async (hasFiles) => {
+  'an old cancellation that waited here spares the push that came after it; its files come at once: %s',
+  async (comesAtOnce) => {
     const order_id = await takeOrder()
     cloud.changeOrder(order_id, 'again')
     await shop.hear('order is through')
     await store.archive({ id: 'old', order_id }, 'failed')
     client.offlineMessages.add({ type: 'cancel_print_order', order_id })
-    if (!hasFiles) fs.rmSync(getDefaultDownloadDir(), { recursive: true })
-    cloud.answer('/files/*', { hang: true })
+    if (!comesAtOnce) cloud.answer('/files/*', { hang: true })
     cloud.changeOrder(order_id, 'again')
-    if (hasFiles) await shop.hear('order is through')
+    if (comesAtOnce) await shop.hear('order is through')
     else await vi.waitFor(() => expect(client._intakes.size).toBe(1))
     await client.processOfflineMessages()
     cloud.answer('/files/*')
-    if (!hasFiles) await shop.hear('order is through')
+    if (!comesAtOnce) await shop.hear('order is through')
     expect(await shop.hear('cancel-order-processed')).toMatchObject({ removed_count: 2 })
     expect(store.queue).toMatchObject([{ order_id }])
   },

@@ -20,10 +20,13 @@ export const queueInsertion = {
     orderId: CloudId,
     orderData: OrderData,
     pushedAt?: string,
+    /** with its files; the usual one without it */
+    folder?: string,
   ): Promise<InsertionResult> {
     const store = this.queueManager
     if (!store) throw new Error('there is no task store')
-    const place = { ...placeOf(orderId, orderData), fileSaveDir: this.getFileSaveDirSync() }
+    const fileSaveDir = this.getFileSaveDirSync()
+    const place = { ...placeOf(orderId, orderData), fileSaveDir, folder }
     const task = buildQueueItem({
       ...place,
       orderData,

@@ -3,7 +3,7 @@ import type { OrderData, OrderFileInfo, OrderMessage } from '../../shared/record
 import type { FloatingNotification } from '../notifications/floating-notification'
 import { mapWithConcurrency } from '../print-queue/bounded-concurrency'
 import { completeFile, entriesOf } from './file-entry'
-import { planOrderItems } from './order-items'
+import { inFolder, planOrderItems } from './order-items'
 import type { OrderLocalizer } from './order-localizer'
 import { buildPickupCodePath, isPhotoPrintOrder } from './task-paths'
 
@@ -12,6 +12,7 @@ export interface DownloadOptions {
   fileSaveDir: string
   orderSn: CloudId | undefined
   targetPrinter: string | null
+  folder?: string
   /** completes when the file lies at the target path */
   downloadFile: (
     file: OrderFileInfo,
@@ -36,7 +37,7 @@ const FILES_AT_A_TIME = 50
  * which the cloud then sends again; without its pickup-code page it prints all the same.
  */
 export async function downloadOrderFiles(options: DownloadOptions): Promise<DownloadedFiles> {
-  const { message, fileSaveDir, orderSn, targetPrinter, downloadFile } = options
+  const { message, fileSaveDir, orderSn, targetPrinter, folder, downloadFile } = options
   message.order_data ??= {}
   const { order_data: order, order_id: orderId } = message
   const isPhoto = isPhotoPrintOrder(order)
@@ -48,6 +49,7 @@ export async function downloadOrderFiles(options: DownloadOptions): Promise<Down
     fileSaveDir,
     orderSn,
     targetPrinter,
+    folder,
   })
     .filter(({ file }) => file?.url)
     .map(({ file = {}, print_url }) => ({ file, target: print_url }))
@@ -80,7 +82,8 @@ async function fetchPickupCode(order: OrderData, options: DownloadOptions): Prom
   const { pickup_code_url: url } = order
   if (!url) return ''
   const { fileSaveDir, orderSn, targetPrinter, message, downloadFile } = options
-  const target = buildPickupCodePath(fileSaveDir, orderSn, targetPrinter ?? undefined)
+  const usual = buildPickupCodePath(fileSaveDir, orderSn, targetPrinter ?? undefined)
+  const target = inFolder(options, usual)
   const name = 'pickup_code.pdf'
   const page = { file_path: url, url, file_name: name, name, is_pickup_code: true }
   try {

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import type { CloudId } from '../../shared/records/cloud'
 import type { OrderData, OrderFileInfo, OrderLine } from '../../shared/records/order-data'
 import type { OrderItem } from '../../shared/records/print-task'
@@ -11,6 +12,8 @@ export interface OrderPlace {
   fileSaveDir: string
   orderSn: CloudId | undefined
   targetPrinter?: string | null
+  /** instead of the usual one */
+  folder?: string
 }
 
 /** One thing to print of an order. */
@@ -47,9 +50,12 @@ export function planOrderItems(order: OrderData, place: OrderPlace): PlannedItem
       print_url = pathFor(`${position}_${name}`)
     }
     taken.add(print_url.toLowerCase())
-    return { ...item, print_url }
+    return { ...item, print_url: inFolder(place, print_url) }
   })
 }
+
+export const inFolder = ({ folder }: Pick<OrderPlace, 'folder'>, file: string) =>
+  folder ? path.join(folder, path.basename(file)) : file
 
 type ChosenItem = Omit<PlannedItem, 'print_url'>
 

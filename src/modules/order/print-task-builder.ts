@@ -1,7 +1,7 @@
 import type { CloudId } from '../../shared/records/cloud'
 import type { OrderData } from '../../shared/records/order-data'
 import { type OrderItem, PRINTER_TYPE, type PrintTask } from '../../shared/records/print-task'
-import type { OrderPlace } from './order-items'
+import { inFolder, type OrderPlace } from './order-items'
 import { buildPickupCodePath } from './task-paths'
 
 export { buildOrderItems } from './order-items'
@@ -64,7 +64,7 @@ export function buildQueueItem(input: TaskInput): PrintTask {
     pickup_code: isPhoto ? '' : order.pickup_code || '',
     // Set whether or not the page has come: the task prints without it when there is no file.
     pickup_code_local_path: pickupCodePage
-      ? buildPickupCodePath(fileSaveDir, orderSn, targetPrinter ?? undefined)
+      ? inFolder(input, buildPickupCodePath(fileSaveDir, orderSn, targetPrinter ?? undefined))
       : '',
     items,
     printed_items: 0,

@@ -142,7 +142,8 @@ export class QueueStore {
     return entries.some(({ pushed_at }) => isLater(pushed_at, timestamp))
   }
 
-  private entriesOf(orderId: string, orderSn: string): PrintTask[] {
+  /** The queued ones first. */
+  entriesOf(orderId: string, orderSn: string): PrintTask[] {
     const isMeant = (entry: PrintTask) => matchOrderItem(entry, orderId, orderSn)
     const records = this.getRecords((entry) => isMeant(entry) && isRemembered(entry))
     return [this.getQueueItems(), ...RECORD_TYPES.map((type) => records[type])]

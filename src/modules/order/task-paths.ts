@@ -63,7 +63,12 @@ export function buildPickupCodePath(
   return path.join(taskFolder(fileSaveDir, orderSn, printerName), 'pickup_code.pdf')
 }
 
-function taskFolder(fileSaveDir: string, orderSn: NamePart, printerName: NamePart) {
+/** The usual one. */
+export function taskFolder(
+  fileSaveDir: string,
+  orderSn: NamePart,
+  printerName: NamePart = 'default',
+): string {
   const name = joinParts([orderSn || 'default', printerName || 'default'])
   return path.join(fileSaveDir || os.tmpdir(), name)
 }

@@ -120,11 +120,22 @@ export class TestCloud {
   }
 
   act(orderId: number, action: OrderAction) {
+    if (action === 'again') this.withOtherFiles(orderId)
     for (const frame of actOnOrder(this.shop, orderId, action).frames) {
       // Of a reprint that was never told, it would forget itself.
       const isFirst = this.manner.repeatsFirst && action === 'again' && this.told.has(frame)
       this.push((isFirst && this.firstOf(frame)) || frame)
       if (isFirst) this.toldLastAt = Date.now()
+    }
+  }
+
+  /** What was cancelled comes anew with other files of the same names. */
+  private withOtherFiles(orderId: number) {
+    for (const group of groupsOf(this.shop, orderId)) {
+      if (group.closed !== 'cancelled') continue
+      const order = group.message.order_data as OrderData
+      const files = order.files?.map((file) => ({ ...file, url: `${file.url}/anew` }))
+      group.message = { ...group.message, order_data: { ...order, files } }
     }
   }
 
@@ -171,10 +182,11 @@ export class TestCloud {
     return { success: true, reply: { status: 200, statusText: 'OK', isJson: true, text } }
   }
 
-  async fetchFile(_address: string, target: string) {
+  /** Each file says where it is from. */
+  async fetchFile(address: string, target: string) {
     await delay(100 + this.random() * 3000)
     if (!this.isApiThere) throw new Error('connect ECONNREFUSED')
-    fs.writeFileSync(target, 'a document')
+    fs.writeFileSync(target, address)
     return target
   }
 }

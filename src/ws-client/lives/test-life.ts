@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import { groupsOf } from '../../../sim/cloud/orders/kept-orders'
 import { wind } from '../../modules/print-queue/road/test-clock'
 import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
@@ -162,6 +163,10 @@ export class Life {
     this.terminal.print(task, () => {
       this.ledger.tell(`order ${task.order_id}, part ${task.group_id} goes to its printer`)
       this.ledger.settle(task, true)
+      for (const { print_url = '', file_url } of task.items ?? []) {
+        const isRight = fs.readFileSync(print_url, 'utf8') === file_url
+        if (!isRight) this.ledger.complain(`order ${task.order_id} prints an old file`)
+      }
     })
     await wind(1000)
   }
