@@ -131,6 +131,38 @@ test('an order on its way stops with its client, and the next one takes it in', 
   expect(shop.heard('pop-up')).toEqual(['new order'])
 })
 
+test('an order may have been pushed anew until the link has told what was missed, or for a minute', async () => {
+  cloud.answer('/ws/offline_messages_response', { hang: true })
+  const client = shop.startLink()
+  const failed = { id: 'failed', order_id: 7 }
+  const mayBe = () => client.mayBePushedAnew(failed)
+  expect(mayBe()).toBe(true)
+  await shop.hear('frame registration_success')
+  expect(mayBe()).toBe(true)
+  const later = vi.spyOn(performance, 'now').mockReturnValue(performance.now() + MINUTE)
+  expect(mayBe()).toBe(false)
+  later.mockRestore()
+  expect(mayBe()).toBe(true)
+
+  cloud.answer('/ws/offline_messages_response')
+  client.requestOfflineMessages()
+  await shop.hear('frame offline_messages_response')
+  cloud.answer('/files/*', { hang: true })
+  const { order_id } = cloud.pushOrder(device)
+  await cloud.awaitRequest(`/files/${order_id}/1/document.pdf`)
+  expect([mayBe(), client.mayBePushedAnew({ id: 'a', order_id })]).toEqual([false, true])
+  cloud.answer('/files/*')
+  await receipt()
+  client.offlineMessages.add({ type: 'cancel_print_order', order_id: 7 })
+  expect(mayBe()).toBe(true)
+  await client.processOfflineMessages()
+  expect(mayBe()).toBe(false)
+  cloud.answer('/ws', { status: 502 })
+  cloud.cutLink()
+  await shop.hear('connection-lost')
+  expect(mayBe()).toBe(true)
+})
+
 test('for a shop that starts anew, orders on their way and missed ones are dropped unconfirmed', async () => {
   const client = await shop.linkUp()
   cloud.answer('/files/*', { hang: true })

@@ -1,8 +1,9 @@
 import { isPushedAfter, isReplacedBy, isWithdrawnBy } from '../modules/order/order-notices'
 import type { CloudId } from '../shared/records/cloud'
+import type { PrintTask } from '../shared/records/print-task'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
 import { Intake } from './intake'
-import { confirmKnown } from './known-order'
+import { confirmKnown, isMeantBy } from './known-order'
 import { identityOf, now, sendFrame } from './send-frame'
 import { isOrderMessage, soundMessage } from './sound-order'
 import type { Frame } from './types'
@@ -55,6 +56,15 @@ export const offlineReplay = {
       if (isWithdrawnBy(order, message)) intake.stop('withdrawn')
       else if (isReplacedBy(order, message)) intake.stop('replaced')
     }
+  },
+
+  /**
+   * Whether the order may have been pushed anew without a task that tells of it: the push was missed, or is on its way
+   * into the queue.
+   */
+  mayBePushedAnew(this: Client, order: PrintTask): boolean {
+    if (!this.isConnected || !this.offlineMessages.isCaughtUp(order)) return true
+    return [...this._intakes].some(({ message }) => isMeantBy(message, order))
   },
 
   /** For a shop that starts anew: what its predecessor's customers ordered must not print there. */

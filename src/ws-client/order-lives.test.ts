@@ -2,7 +2,7 @@
 import '../modules/print-queue/road/test-mocks'
 
 import fs from 'node:fs'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import type { Frame } from '../../sim/cloud/shop'
 import { getDefaultDownloadDir } from '../modules/auto-print/download-dir'
 import { isOrder, isOrderNotice } from '../modules/order/order-notices'
@@ -52,26 +52,25 @@ test.each(Object.entries(FOUND))('%s does no harm', async (_fault, life) => {
   expect(await live(life, undefined, 0)).toEqual([])
 })
 
-const LIVES_A_TEST = 25
+/** So many in one test; the first of each. */
+const firstLives = (lives: number, inOneTest: number) =>
+  Array.from({ length: Math.ceil(lives / inOneTest) }, (_, test) => FIRST_LIFE + test * inOneTest)
 
-test.each(
-  Array.from(
-    { length: Math.ceil(LIVES / LIVES_A_TEST) },
-    (_, index) => FIRST_LIFE + index * LIVES_A_TEST,
-  ),
-)(
+async function liveOn(first: number, lives: number, manner?: Manner) {
+  for (let seed = first; seed < first + lives; seed++)
+    expect(await live(seed, manner), `life ${seed}`).toEqual([])
+}
+
+test.each(firstLives(LIVES, 25))(
   'of all that is said about an order the last thing counts, in the lives from %i on',
-  async (first) => {
-    const end = Math.min(first + LIVES_A_TEST, FIRST_LIFE + LIVES)
-    for (let seed = first; seed < end; seed++) expect(await live(seed), `life ${seed}`).toEqual([])
-  },
+  (first) => liveOn(first, 25),
 )
 
 const ordersFirst = (messages: Frame[]) => [
   [...messages.filter(isOrder), ...messages.filter((frame) => !isOrder(frame))],
 ]
 
-test.each<[string, Manner]>([
+describe.each<[string, Manner]>([
   ['tells nothing again that it has told', { tellsOnce: true }],
   ['answers twice', { answers: (messages) => [messages, messages] }],
   ['lists the orders first', { answers: ordersFirst }],
@@ -91,8 +90,8 @@ test.each<[string, Manner]>([
     'sends an order again as it came first, with a new time',
     { datesOrders: true, repeatsFirst: true },
   ],
-])('a server that %s loses no order', async (_manner, manner) => {
-  const end = FIRST_LIFE + Math.max(LIVES, 130)
-  for (let seed = FIRST_LIFE; seed < end; seed++)
-    expect(await live(seed, manner), `life ${seed}`).toEqual([])
+])('a server that %s', (_, manner) => {
+  test.each(firstLives(LIVES, 100))('loses no order in the lives from %i on', (first) =>
+    liveOn(first, 100, manner),
+  )
 })

@@ -1,6 +1,7 @@
 import { idText } from '../../shared/checked-values'
 import type { CloudId } from '../../shared/records/cloud'
 import type { OrderData } from '../../shared/records/order-data'
+import type { PrintTask } from '../../shared/records/print-task'
 import { isSameGroup } from './order-match'
 
 /** A message of the order server about one order. */
@@ -47,6 +48,10 @@ const groupOf = ({ order_data }: OrderFrame) => (order_data as OrderData | undef
 /** Whether the notice says anything about the order of the other message. */
 export const isNoticeAbout = (message: OrderFrame, notice: OrderFrame): boolean =>
   isOrderNotice(notice) && isSameOrder(message, notice)
+
+/** Whether a message says anything about the order of a task or record. */
+export const isAbout = (message: OrderFrame, { order_id, order_sn, order_no }: PrintTask) =>
+  isSameOrder(message, { order_id, order_sn: order_sn || order_no })
 
 /** Whether two notices say the same of one order, which each may name in its own way. */
 export const isSameSaying = (one: OrderFrame, other: OrderFrame): boolean =>

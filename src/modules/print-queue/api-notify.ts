@@ -173,7 +173,7 @@ async function tryThreeTimes(
   return null
 }
 
-/** The print whose start is reported has ended, or what has failed prints anew. */
+/** The print whose start is reported has ended, or what has failed prints anew, or may have to. */
 export const isOutdated = (
   handler: Handler,
   item: OrderItem,
@@ -181,7 +181,12 @@ export const isOutdated = (
   status: ReportedStatus,
 ) =>
   (status === 'processing' && isFinal(item)) ||
-  (status === 'failed' && waitsAgain(handler, item, task))
+  (status === 'failed' && waitsAgain(handler, item, task)) ||
+  mustWait(handler, task, status)
+
+/** The cloud would take an old failure for that of a push that is not here yet, and nobody would print it. */
+export const mustWait = ({ wsClient }: Handler, task: PrintTask, status: ReportedStatus) =>
+  status === 'failed' && wsClient?.mayBePushedAnew(task) === true
 
 /** Its order is queued again, and nobody has begun with it. */
 function waitsAgain({ queueManager, _heldTasks }: Handler, item: OrderItem, task: PrintTask) {

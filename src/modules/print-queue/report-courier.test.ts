@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { OrderItem } from '../../shared/records/print-task'
+import type { OrderItem, PrintTask } from '../../shared/records/print-task'
+import type { TerminalSocketClient } from '../../terminal-socket-client'
 import { announceStart, completeItem, failItem, reportEnds } from './item-states'
 import { closeQueue, LASER, openQueue, order, record } from './test-queue'
 
@@ -59,6 +60,22 @@ test("a slow start does not take effect after the print's end", async () => {
   expect(item.reportDue).toBe(false)
 })
 
+test('what comes out of a cancelled order says nothing of the one that was pushed anew', async () => {
+  const { handler, store } = desk
+  const [old, anew] = ['old', 'anew'].map((id) =>
+    order(id, { order_id: 1, items: [{ order_item_id: 'a', status: 'received' }] }),
+  ) as [PrintTask, PrintTask]
+  handler._heldTasks.hold(LASER, old)
+  store.syncQueueData([anew])
+  const [item] = old.items as [OrderItem]
+  completeItem(item)
+  reportEnds(handler, old, [item])
+  void handler.archiveTaskToRecords(old, 'success')
+  handler._heldTasks.release('old')
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(heard).toEqual([])
+})
+
 test('an order item of several files is printed when all of them are', async () => {
   const { handler, store } = desk
   const failed = { status: 'failed', error_message: 'gone' } as const
@@ -109,6 +126,31 @@ test('the report of a failure ends when its order waits again', async () => {
   answer = () => ({ after: 100, status: 200 })
   await vi.advanceTimersByTimeAsync(10 * MINUTE)
   expect(heard).toEqual([])
+})
+
+test('a failure waits, also between two tries, while its order may have been pushed anew; a print does not', async () => {
+  const { handler, store } = desk
+  const link = { mayBePushedAnew: () => true }
+  handler.setWebSocketClient(link as unknown as TerminalSocketClient)
+  store.syncRecordsData({
+    success: [record('printed', { order_id: 1, items: [ended('printed')] })],
+    failed: [record('failed', { order_id: 2, items: [ended('failed', { status: 'failed' })] })],
+  })
+  handler._tellDueReports()
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(heard).toEqual(['printed completed'])
+
+  link.mayBePushedAnew = () => false
+  answer = () => ({ after: 100, status: 502 })
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(atOnce.now + handler._latestReports.size).toBeGreaterThan(0)
+  link.mayBePushedAnew = () => true
+  answer = () => ({ after: 100, status: 200 })
+  await vi.advanceTimersByTimeAsync(10 * MINUTE)
+  expect(heard).toHaveLength(1)
+  link.mayBePushedAnew = () => false
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(heard).toEqual(['printed completed', 'failed failed'])
 })
 
 test('a cloud that is back is not overrun, and hears each end once', async () => {

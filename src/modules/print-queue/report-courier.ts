@@ -2,7 +2,7 @@ import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import { RECORD_TYPES, type RecordsData } from '../../shared/records/queue-data'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { isReportDue, isShown, isUntold } from '../task-store/untold'
-import { isOutdated } from './api-notify'
+import { isOutdated, mustWait } from './api-notify'
 import { allEntries, filesByKey, findDueReports, type Report, toReport } from './due-reports'
 import { logQueueFault } from './queue-fault'
 import { itemKey } from './status-report'
@@ -111,22 +111,27 @@ export class ReportCourier {
   /** Once its run is over, the task store tells how an item has ended. */
   private isNews({ key, task, files, status }: Report) {
     const { _heldTasks, queueManager } = this.handler
-    if (!_heldTasks.holds(task)) return false
-    if (status === 'completed') return true
+    if (!_heldTasks.holds(task) || mustWait(this.handler, task, status)) return false
     const isQueued = queueManager?.getTask(task.id) !== undefined
+    // An order that was cancelled and pushed anew meanwhile is not the one that has come out.
+    if (status === 'completed')
+      return isQueued || !queueManager?.queue.some((other) => has(other, key))
     return isQueued && toReport(key, task, files)?.status === status
   }
 
   private nextDue(): Report | undefined {
     const due = this.findDue()
     if (!due.size) this.refusals.clear()
+    const mayGo = ({ key, task, status }: Report) =>
+      !this.underway.has(key) && !mustWait(this.handler, task, status)
     for (const [key, report] of due) {
       if (!report.files.some(isReportDue)) due.delete(key)
-      else if (!this.underway.has(key) && !this.refusals.has(key)) return report
+      else if (!this.refusals.has(key) && mayGo(report)) return report
     }
     const now = performance.now()
     for (const [key, { until }] of this.refusals) {
-      if (until <= now && !this.underway.has(key) && due.has(key)) return due.get(key)
+      const report = due.get(key)
+      if (until <= now && report && mayGo(report)) return report
     }
     return undefined
   }
@@ -214,6 +219,9 @@ export class ReportCourier {
     this.told.clear()
   }
 }
+
+const has = (task: PrintTask, key: string) =>
+  task.items?.some((item) => itemKey(task, item) === key) ?? false
 
 /** Deleted records have stayed for their reports only. */
 function dropTold(records: RecordsData) {

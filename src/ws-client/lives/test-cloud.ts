@@ -4,7 +4,8 @@ import { linkFrames, type Received } from '../../../sim/cloud/link/link-frames'
 import { Mailbox } from '../../../sim/cloud/link/mailbox'
 import { actOnOrder, type OrderAction } from '../../../sim/cloud/link/notices'
 import { groupsOf, undelivered } from '../../../sim/cloud/orders/kept-orders'
-import { type Frame, freshShop } from '../../../sim/cloud/shop'
+import { ok } from '../../../sim/cloud/replies'
+import { type Frame, freshShop, type Order } from '../../../sim/cloud/shop'
 import { isOrder, isOrderNotice } from '../../modules/order/order-notices'
 import type { TestSocket } from '../../modules/print-queue/road/test-order-server'
 import type { Exchange } from '../../shared/api-exchange'
@@ -44,7 +45,6 @@ export class TestCloud {
   onGivenUp = (_orderId: unknown) => {}
 
   private readonly said: Frame[] = []
-  private readonly orders: Frame[] = []
   /** over this link */
   private readonly told = new Set<Frame>()
 
@@ -78,12 +78,15 @@ export class TestCloud {
     }
   }
 
-  /** A receipt that was on its way when the order was pushed anew: only the server can tell the two apart. */
-  private isCrossed({ type, order_id, timestamp }: Frame) {
-    if (type !== 'update_order_item_status') return false
-    return groupsOf(this.shop, order_id).some(
-      ({ sent_at }) => Date.parse(sent_at) > Number(timestamp),
-    )
+  /**
+   * A receipt or report that was on its way when the order was pushed anew: only the server can tell the two apart. The
+   * same holds for what was printed, which is told without waiting for what was missed: it is no receipt.
+   */
+  private isCrossed({ order_id, status, timestamp }: Record<string, unknown>) {
+    const isOld = ({ sent_at, items }: Order) =>
+      Date.parse(sent_at) > Number(timestamp) ||
+      (status === 'completed' && items.some((item) => item.status === 'sent'))
+    return status !== undefined && groupsOf(this.shop, order_id).some(isOld)
   }
 
   private inItsManner(reply: Frame, { type }: Frame): Frame[] {
@@ -112,7 +115,6 @@ export class TestCloud {
 
   push(frame: Frame) {
     if (isOrderNotice(frame)) this.said.push(frame)
-    if (frame.type === 'new_print_order') this.orders.push(frame)
     const isTold = this.manner.tellsOnce && this.link !== undefined && isOrderNotice(frame)
     const isKept = !isTold && this.mailbox.keep(this.shop, frame, this.link !== undefined)
     if (!isKept) this.noteLast([frame])
@@ -124,7 +126,7 @@ export class TestCloud {
     for (const frame of actOnOrder(this.shop, orderId, action).frames) {
       // Of a reprint that was never told, it would forget itself.
       const isFirst = this.manner.repeatsFirst && action === 'again' && this.told.has(frame)
-      this.push((isFirst && this.firstOf(frame)) || frame)
+      this.push(isFirst ? asItCameFirst(frame) : frame)
       if (isFirst) this.toldLastAt = Date.now()
     }
   }
@@ -137,13 +139,6 @@ export class TestCloud {
       const files = order.files?.map((file) => ({ ...file, url: `${file.url}/anew` }))
       group.message = { ...group.message, order_data: { ...order, files } }
     }
-  }
-
-  private firstOf({ order_id, order_data }: Frame) {
-    const { group_id } = order_data as OrderData
-    const isSame = (other: Frame) =>
-      other.order_id === order_id && (other.order_data as OrderData).group_id === group_id
-    return this.orders.findLast(isSame)
   }
 
   get isLinked() {
@@ -170,12 +165,16 @@ export class TestCloud {
   }
 
   async exchange(address: string, { body }: RequestInit): Promise<Exchange> {
+    const timestamp = Date.now()
     await delay(100 + this.random() * 1000)
     if (!this.isApiThere) return { success: false, error: 'connect ECONNREFUSED' }
-    const path = `POST ${address.slice(address.indexOf('/order/order/'))}`
+    const path = `POST ${address.slice(address.indexOf('/order/order'))}`
     const request = JSON.parse(String(body))
-    const answer = orderAddresses[path]?.({ shop: this.shop, body: request } as never)
-    for (const { order_id } of request.orders) this.onGivenUp(order_id)
+    const isCrossed = this.isCrossed({ ...request, timestamp })
+    const answer = isCrossed
+      ? ok()
+      : orderAddresses[path]?.({ shop: this.shop, body: request } as never)
+    for (const { order_id } of request.orders ?? []) this.onGivenUp(order_id)
     // The answer can be lost.
     if (this.random() < 0.1) return { success: false, error: 'read ECONNRESET' }
     const text = JSON.stringify(answer)
@@ -190,3 +189,9 @@ export class TestCloud {
     return target
   }
 }
+
+const asItCameFirst = ({ order_data, ...frame }: Frame): Frame => ({
+  ...frame,
+  type: 'new_print_order',
+  order_data: { ...(order_data as OrderData), is_reprint: false },
+})

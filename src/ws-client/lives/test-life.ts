@@ -3,7 +3,7 @@ import { groupsOf } from '../../../sim/cloud/orders/kept-orders'
 import { wind } from '../../modules/print-queue/road/test-clock'
 import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
 import { pick } from '../../modules/test-tools/random-numbers'
-import type { PrintTask } from '../../shared/records/print-task'
+import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import { type Manner, TestCloud } from './test-cloud'
 import { Ledger, type OwedPart } from './test-ledger'
 import { startTerminal, type TestTerminal } from './test-terminal'
@@ -163,12 +163,17 @@ export class Life {
     this.terminal.print(task, () => {
       this.ledger.tell(`order ${task.order_id}, part ${task.group_id} goes to its printer`)
       this.ledger.settle(task, true)
-      for (const { print_url = '', file_url } of task.items ?? []) {
-        const isRight = fs.readFileSync(print_url, 'utf8') === file_url
-        if (!isRight) this.ledger.complain(`order ${task.order_id} prints an old file`)
-      }
+      this.compareFiles(task)
     })
     await wind(1000)
+  }
+
+  private compareFiles({ order_id, items = [] }: PrintTask) {
+    // One that tells less than usual can leave a cancellation unheard.
+    if (this.cloud.manner.tellsOnce) return
+    const isOld = ({ print_url = '', file_url }: OrderItem) =>
+      fs.readFileSync(print_url, 'utf8') !== file_url
+    if (items.some(isOld)) this.ledger.complain(`order ${order_id} prints an old file`)
   }
 
   private async remove() {

@@ -2,7 +2,7 @@ import type { BrowserWindow } from 'electron'
 import { vi } from 'vitest'
 import { getDefaultStoragePath } from '../../modules/order/offline-messages'
 import { OrderAbandon } from '../../modules/order/order-abandon'
-import { HeldTasks } from '../../modules/print-queue/held-tasks'
+import { completeItem, failItem } from '../../modules/print-queue/item-states'
 import { breathe, forgetTimers, wind } from '../../modules/print-queue/road/test-clock'
 import { running } from '../../modules/print-queue/road/test-mocks'
 import { TestSocket } from '../../modules/print-queue/road/test-order-server'
@@ -32,17 +32,11 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk, longestP
     exchange: (...call: [string, RequestInit]) => (isOver ? never : cloud.exchange(...call)),
   })
   TestSocket.server = cloud as never
-  const handler: AutoPrintQueueHandlerV2 = Object.assign(
-    Object.create(AutoPrintQueueHandlerV2.prototype),
-    {
-      queueManager: store,
-      _heldTasks: new HeldTasks(),
-      _reportCourier: { tellAfter() {}, hurry() {} },
-      getQueueStatus: () => ({ isPaused: false }),
-      startAllPrinterQueues: async () => {},
-      warmUpPrinterGate: async () => {},
-    },
-  )
+  const handler = Object.assign(new AutoPrintQueueHandlerV2(), {
+    isPaused: false,
+    startAllPrinterQueues: async () => {},
+    warmUpPrinterGate: async () => {},
+  })
   shellState.autoPrintQueueHandler = handler as unknown as typeof shellState.autoPrintQueueHandler
   const alive = { isDestroyed: () => false }
   const mainWindow = { ...alive, webContents: { ...alive, send() {} } } as unknown as BrowserWindow
@@ -51,6 +45,7 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk, longestP
   const openLink = () => {
     client = new TerminalSocketClient({ mainWindow })
     client.setDeviceUniqueId(DEVICE)
+    handler.setWebSocketClient(client)
     client.connect()
   }
   /** Its paper comes out, whatever is said of the order meanwhile. */
@@ -59,7 +54,13 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk, longestP
     handler._heldTasks.hold(String(task.target_printer), task)
     if (await begin()) {
       if (longestPrint) await delay(cloud.random() ** 3 * longestPrint)
-      for (const item of task.items ?? []) item.status = 'completed'
+      const isJammed = longestPrint > 0 && cloud.random() < 0.3
+      for (const item of task.items ?? []) {
+        if (isJammed) failItem(item, 'a jam', 'printer_related')
+        else completeItem(item)
+        // The cloud hears of it only where the print takes its time.
+        item.reportDue = longestPrint > 0
+      }
       void handler._archiveTaskWithStats(task)
     }
     handler._heldTasks.release(task.id)
