@@ -1,25 +1,46 @@
+import { isWithdrawnBy, type OrderFrame } from '../modules/order/order-notices'
+import type { SoundMessage } from './known-order'
+
 const MINUTE = 60_000
 /** By how often an order has failed in a row; the last pause stays. */
 const PAUSES = [1, 5, 15, 30].map((minutes) => minutes * MINUTE)
 
+interface Failure {
+  message: SoundMessage
+  /** in a row */
+  times: number
+}
+
 /** Sees to it that orders whose intake failed are asked for again, as long as they go on failing. */
 export class FailedIntakes {
-  private readonly failures = new Map<string, number>()
+  private readonly failures = new Map<string, Failure>()
   private timer: NodeJS.Timeout | undefined
   private dueAt = Infinity
 
   constructor(private readonly askAgain: () => void) {}
 
-  noteFailure(order: string) {
-    const failures = this.failures.get(order) ?? 0
-    this.failures.set(order, failures + 1)
-    const pause = PAUSES[Math.min(failures, PAUSES.length - 1)] ?? MINUTE
+  get messages() {
+    return [...this.failures.values()].map(({ message }) => message)
+  }
+
+  noteFailure(message: SoundMessage) {
+    const name = nameOf(message)
+    const { times } = this.failures.get(name) ?? { times: 0 }
+    this.failures.set(name, { message, times: times + 1 })
+    const pause = PAUSES[Math.min(times, PAUSES.length - 1)] ?? MINUTE
     // One question brings all of them.
     if (performance.now() + pause < this.dueAt) this.askAfter(pause)
   }
 
-  noteSuccess(order: string) {
-    this.failures.delete(order)
+  noteSuccess(message: SoundMessage) {
+    this.failures.delete(nameOf(message))
+  }
+
+  /** What is taken back does not come again. */
+  forget(notice: OrderFrame) {
+    for (const [name, { message }] of this.failures) {
+      if (isWithdrawnBy({ ...message }, notice)) this.failures.delete(name)
+    }
   }
 
   stop() {
@@ -36,3 +57,6 @@ export class FailedIntakes {
     }, pause).unref()
   }
 }
+
+const nameOf = ({ type, order_id, order_data }: SoundMessage) =>
+  [type, order_id, order_data.group_id].join()

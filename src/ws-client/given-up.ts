@@ -27,7 +27,7 @@ export const givenUp = {
     const answer = getOrderAbandon().hear(partOf(message))
     if (answer === 'is given up') this.confirmReceipt(order, false)
     // Unconfirmed it comes again, should the cloud still count on this terminal.
-    if (answer === 'is unsure') this._failedIntakes.noteFailure(String(message.order_id))
+    if (answer === 'is unsure') this._failedIntakes.noteFailure(message)
     return answer === 'is wanted'
   },
 }

@@ -1,9 +1,14 @@
-import { isPushedAfter, isReplacedBy, isWithdrawnBy } from '../modules/order/order-notices'
+import {
+  isOvertakenBy,
+  isPushedAfter,
+  isReplacedBy,
+  isWithdrawnBy,
+} from '../modules/order/order-notices'
 import type { CloudId } from '../shared/records/cloud'
 import type { PrintTask } from '../shared/records/print-task'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
 import { Intake } from './intake'
-import { confirmKnown, isMeantBy } from './known-order'
+import { confirmKnown, isKnown, isMeantBy } from './known-order'
 import { identityOf, now, sendFrame } from './send-frame'
 import { isOrderMessage, soundMessage } from './sound-order'
 import type { Frame } from './types'
@@ -49,12 +54,13 @@ export const offlineReplay = {
 
   /** What is on its way into the queue must not get there after what has come now. */
   stopIntakes(this: Client, message: Frame, wasMissed: boolean): void {
-    this._taskFolders.forget(message)
+    for (const kept of [this._taskFolders, this._failedIntakes]) kept.forget(message)
     for (const intake of this._intakes) {
       const order = { ...intake.message }
       if (wasMissed && (intake.link === this.ws || isPushedAfter(order, message))) continue
       if (isWithdrawnBy(order, message)) intake.stop('withdrawn')
       else if (isReplacedBy(order, message)) intake.stop('replaced')
+      else if (isOvertakenBy(order, message)) this.offlineMessages.keepReprint(order)
     }
   },
 
@@ -64,7 +70,10 @@ export const offlineReplay = {
    */
   mayBePushedAnew(this: Client, order: PrintTask): boolean {
     if (!this.isConnected || !this.offlineMessages.isCaughtUp(order)) return true
-    return [...this._intakes].some(({ message }) => isMeantBy(message, order))
+    const onTheirWay = [...this._intakes].map(({ message }) => message)
+    return [...onTheirWay, ...this._failedIntakes.messages].some(
+      (message) => isMeantBy(message, order) && !isKnown(this, message),
+    )
   },
 
   /** For a shop that starts anew: what its predecessor's customers ordered must not print there. */

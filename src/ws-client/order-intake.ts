@@ -35,17 +35,16 @@ export const orderIntake = {
     const frame: OrderFrame = { ...received }
     // One that is handed over from the missed messages was asked about when it came.
     if (!this.offlineMessages.isInHand(frame) && !this.isOrderWanted(frame)) return
-    const name = [message.type, message.order_id, message.order_data.group_id].join()
     const intake = new Intake(message, this.ws)
     this._intakes.add(intake)
     try {
       await takeIn(this, intake, frame)
       // What was missed before this push is old by now, which the next link could not tell.
       askWhatWasMissed(this)
-      this._failedIntakes.noteSuccess(name)
+      this._failedIntakes.noteSuccess(message)
       this.offlineMessages.noteTakenIn(frame)
     } catch (error) {
-      this._failedIntakes.noteFailure(name)
+      this._failedIntakes.noteFailure(message)
       throw error
     } finally {
       this._intakes.delete(intake)

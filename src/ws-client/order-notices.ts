@@ -25,9 +25,8 @@ export const orderNotices = {
     const isRepeated = this.cancelDedup.isProcessed(order.id, order.sn)
     this.cancelDedup.mark(order.id, order.sn)
     try {
-      const removed = await remove(this, order, CANCEL, (task) =>
-        this.queueManager?.noteCancelled(task),
-      )
+      this.queueManager?.withdrawn.cancel(order.id, order.sn)
+      const removed = await remove(this, order, CANCEL)
       forget(this, order, removed)
       const { length } = removed
       const details = { removed_count: length }
@@ -113,19 +112,14 @@ const skip = (tag: string, what: string, order: NoticeOrder) =>
   console.log(`[${tag}] 订单已处理过${what}消息，跳过重复通知: ${inWords(order)}`)
 
 /** Takes all that is here of the order out of the queue and the records. */
-async function remove(
-  client: Client,
-  { id, sn }: NoticeOrder,
-  logTag: string,
-  onRemoved: (entry: PrintTask) => void = () => {},
-) {
+async function remove(client: Client, { id, sn }: NoticeOrder, logTag: string) {
   const removed: PrintTask[] = []
   const request = {
     orderIdStr: id,
     orderSnStr: sn,
     logTag,
     onMatched: (entry: PrintTask) => {
-      onRemoved(entry)
+      client.queueManager?.withdrawn.note(entry, logTag === CANCEL)
       return removed.push(entry) > 0
     },
   }

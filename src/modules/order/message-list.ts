@@ -84,6 +84,10 @@ export class MessageList extends KnownMessages {
 
   protected keep(message: OrderFrame, wasMissed = false): OfflineMessage {
     this.outdate(message, wasMissed)
+    return this.store(message)
+  }
+
+  protected store(message: OrderFrame): OfflineMessage {
     const id = `offline_${Date.now()}_${Math.random().toString(36).slice(2, 11)}`
     const entry = { id, originalMessage: message, receivedAt: this.nextTime(), processed: false }
     this.messages.push(entry)

@@ -18,6 +18,7 @@ import {
   isNoticeAbout,
   isOrder,
   isOrderNotice,
+  isOvertakenBy,
   isPushedAfter,
   isWithdrawnBy,
   type OrderFrame,
@@ -116,6 +117,16 @@ export class OfflineMessages extends MessageList {
     else this.keep(message)
   }
 
+  /** A reprint is on its way that nobody would send once more, should the program end before it is queued. */
+  keepReprint(reprint: OrderFrame): void {
+    const name = this.nameOf(reprint)
+    const isKept = this.messages.some(
+      ({ originalMessage }) => this.nameOf(originalMessage) === name,
+    )
+    // Without a time it could not be told from a second one, and would print twice.
+    if (reprint.timestamp && !isKept) this.store(reprint)
+  }
+
   /** A notice has come over the link. */
   hearNotice(notice: OrderFrame): void {
     if (!this.toldAgain.isNew(notice) || this.isMessageProcessed(notice)) return
@@ -139,8 +150,12 @@ export class OfflineMessages extends MessageList {
       if (!this.isAnswered) this.toldAgain.noteOrder(order)
     }
     await this.carryOutBefore(order, own)
-    const isNoted = !this.file.isUnsaved || !this.heard().some((each) => isNoticeAbout(order, each))
-    if (!isNoted) await within(LONGEST_NOTE_MS, this.file.written(), undefined)
+    const isToBeNoted = ({ originalMessage, processed, comesAgain }: OfflineMessage) =>
+      (comesAgain && isNoticeAbout(order, originalMessage)) ||
+      (!processed && isOvertakenBy(originalMessage, order))
+    if (this.file.isUnsaved && this.messages.some(isToBeNoted)) {
+      await within(LONGEST_NOTE_MS, this.file.written(), undefined)
+    }
   }
 
   /**

@@ -32,13 +32,20 @@ export const isWithdrawnBy = (order: OrderFrame, notice: OrderFrame): boolean =>
   isOrder(order) && WITHDRAWALS.includes(actionOf(notice)) && isSameOrder(order, notice)
 
 /**
- * Whether the other message pushes the same part of an order anew. The same push may come several times. Nothing but
- * another reprint takes the place of one: the order itself may be printed, and would only be confirmed.
+ * Whether the other message takes the place of an order that is on its way. Nothing but another reprint does that with
+ * one: the order itself may be printed, and would only be confirmed.
  */
 export const isReplacedBy = (order: OrderFrame, newer: OrderFrame): boolean =>
+  isPushedAnewBy(order, newer) && (!isReprint(order) || isReprint(newer))
+
+/** The order server holds one push of each order: of this reprint it knows nothing any more. */
+export const isOvertakenBy = (reprint: OrderFrame, newer: OrderFrame): boolean =>
+  isPushedAnewBy(reprint, newer) && isReprint(reprint) && !isReprint(newer)
+
+/** The same push may come several times. */
+const isPushedAnewBy = (order: OrderFrame, newer: OrderFrame) =>
   isOrder(order) &&
   isOrder(newer) &&
-  (!isReprint(order) || isReprint(newer)) &&
   idText(order.timestamp) !== idText(newer.timestamp) &&
   isSameGroup(groupOf(order), groupOf(newer)) &&
   isSameOrder(order, { order_id: newer.order_id })

@@ -4,7 +4,7 @@ import { linkFrames, type Received } from '../../../sim/cloud/link/link-frames'
 import { Mailbox } from '../../../sim/cloud/link/mailbox'
 import { actOnOrder, type OrderAction } from '../../../sim/cloud/link/notices'
 import { groupsOf, undelivered } from '../../../sim/cloud/orders/kept-orders'
-import { ok } from '../../../sim/cloud/replies'
+import { ok, type Reply } from '../../../sim/cloud/replies'
 import { type Frame, freshShop, type Order } from '../../../sim/cloud/shop'
 import { isOrder, isOrderNotice } from '../../modules/order/order-notices'
 import type { TestSocket } from '../../modules/print-queue/road/test-order-server'
@@ -171,14 +171,13 @@ export class TestCloud {
     const path = `POST ${address.slice(address.indexOf('/order/order'))}`
     const request = JSON.parse(String(body))
     const isCrossed = this.isCrossed({ ...request, timestamp })
-    const answer = isCrossed
-      ? ok()
-      : orderAddresses[path]?.({ shop: this.shop, body: request } as never)
+    const answer = (!isCrossed && orderAddresses[path]) || (() => ok())
+    const { status, body: text } = answer({ shop: this.shop, body: request } as never) as Reply
     for (const { order_id } of request.orders ?? []) this.onGivenUp(order_id)
     // The answer can be lost.
     if (this.random() < 0.1) return { success: false, error: 'read ECONNRESET' }
-    const text = JSON.stringify(answer)
-    return { success: true, reply: { status: 200, statusText: 'OK', isJson: true, text } }
+    const reply = { status, statusText: '', isJson: true, text: String(text) }
+    return { success: true, reply }
   }
 
   /** Each file says where it is from. */

@@ -32,24 +32,26 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk, longestP
     exchange: (...call: [string, RequestInit]) => (isOver ? never : cloud.exchange(...call)),
   })
   TestSocket.server = cloud as never
-  const handler = Object.assign(new AutoPrintQueueHandlerV2(), {
-    isPaused: false,
-    startAllPrinterQueues: async () => {},
-    warmUpPrinterGate: async () => {},
-  })
-  shellState.autoPrintQueueHandler = handler as unknown as typeof shellState.autoPrintQueueHandler
   const alive = { isDestroyed: () => false }
   const mainWindow = { ...alive, webContents: { ...alive, send() {} } } as unknown as BrowserWindow
 
   let client: TerminalSocketClient | undefined
+  let handler: AutoPrintQueueHandlerV2 | undefined
   const openLink = () => {
     client = new TerminalSocketClient({ mainWindow })
     client.setDeviceUniqueId(DEVICE)
-    handler.setWebSocketClient(client)
     client.connect()
+    handler ??= Object.assign(new AutoPrintQueueHandlerV2(), {
+      isPaused: false,
+      startAllPrinterQueues: async () => {},
+      warmUpPrinterGate: async () => {},
+    })
+    handler.setWebSocketClient(client)
+    shellState.autoPrintQueueHandler = handler as unknown as typeof shellState.autoPrintQueueHandler
   }
   /** Its paper comes out, whatever is said of the order meanwhile. */
   const seeThrough = async (queued: PrintTask, begin = async () => true) => {
+    if (!handler) return
     const task = structuredClone(queued)
     handler._heldTasks.hold(String(task.target_printer), task)
     if (await begin()) {
