@@ -80,7 +80,7 @@ export class TerminalSocketClient {
   readonly completeDedup = new CompleteDedup(getCompletedOrdersFilePath(this.queueStoragePath))
   readonly offlineMessages = new OfflineMessages({
     storagePath: getDefaultStoragePath(),
-    handleMessage: (text) => this.handleMessage(text),
+    handleMessage: (...message) => this.handleMessage(...message),
     isOrderNotified: (...order) => this.isOrderNotified(...order),
     ensureQueueLoaded: () => this.loadQueueFromFile(),
     getStartupState: () => this.isAppStartingUp,

@@ -1,3 +1,4 @@
+import type { OfflineMessage } from '../modules/order/message-list'
 import type { SoundMessage } from './known-order'
 
 /**
@@ -16,6 +17,8 @@ export class Intake {
     readonly message: SoundMessage,
     /** over which it came */
     readonly link: unknown,
+    /** as it is kept among the missed messages */
+    readonly own?: OfflineMessage,
   ) {
     this.stopped = new Promise((resolve) => {
       this.tell = resolve

@@ -20,11 +20,11 @@ let messages: OfflineMessages
 function open() {
   return new OfflineMessages({
     storagePath,
-    handleMessage: async (text) => {
+    handleMessage: async (text, own) => {
       const message: OrderFrame = JSON.parse(text)
       const { type, order_id } = message
       if (failing.includes(Number(order_id))) throw new Error('a file did not come')
-      if (isDown) return messages.add(message)
+      if (isDown) return messages.add(message, own)
       handled.push(`${type} ${order_id}`)
     },
     isOrderNotified: (id) => ({
