@@ -52,6 +52,23 @@ test.each(Object.entries(FOUND))('%s does no harm', async (_fault, life) => {
   expect(await live(life, undefined, 0)).toEqual([])
 })
 
+/** The same while paper comes out and the cloud hears of it. */
+const FOUND_SINCE: [string, number, Manner?][] = [
+  ['an order that comes out after its cancellation', 321],
+  ['a reprint of what Windows printed through a stop', 238],
+  ['an old failure that is told before the order has come anew', 171],
+  ['an old failure that is told while the files of the new order do not come', 5790],
+  [
+    'a reprint that the server has forgotten for a plain push',
+    102548,
+    { datesOrders: true, repeatsFirst: true },
+  ],
+]
+
+test.each(FOUND_SINCE)('%s does no harm', async (_fault, life, manner) => {
+  expect(await live(life, manner)).toEqual([])
+})
+
 /** So many in one test; the first of each. */
 const firstLives = (lives: number, inOneTest: number) =>
   Array.from({ length: Math.ceil(lives / inOneTest) }, (_, test) => FIRST_LIFE + test * inOneTest)
