@@ -47,6 +47,8 @@ export class TestCloud {
   private readonly said: Frame[] = []
   /** over this link */
   private readonly told = new Set<Frame>()
+  /** orders of which it has said something since its last answer that it will not repeat */
+  private readonly saidOnce = new Set<unknown>()
 
   constructor(
     readonly random: () => number,
@@ -94,6 +96,7 @@ export class TestCloud {
     if (type === 'trigger_offline_push')
       return forgetsNothing && isOrderNotice(reply) ? [] : [this.say(reply)]
     if (!Array.isArray(reply.messages)) return [reply]
+    this.saidOnce.clear()
     const orders = reply.messages.filter((frame) => !isOrderNotice(frame))
     const messages = forgetsNothing ? [...this.said, ...orders] : reply.messages
     const said = messages.map((message) => this.say(message))
@@ -118,6 +121,7 @@ export class TestCloud {
     const isTold = this.manner.tellsOnce && this.link !== undefined && isOrderNotice(frame)
     const isKept = !isTold && this.mailbox.keep(this.shop, frame, this.link !== undefined)
     if (!isKept) this.noteLast([frame])
+    if (isTold) this.saidOnce.add(frame.order_id)
     if (this.link) this.link.tell(this.say(frame))
   }
 
@@ -139,6 +143,11 @@ export class TestCloud {
       const files = order.files?.map((file) => ({ ...file, url: `${file.url}/anew` }))
       group.message = { ...group.message, order_data: { ...order, files } }
     }
+  }
+
+  /** What it says of the order next would be taken for the copy that never comes. */
+  wouldMislead(orderId: number) {
+    return !this.isLinked && this.saidOnce.has(orderId)
   }
 
   get isLinked() {

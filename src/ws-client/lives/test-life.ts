@@ -140,7 +140,7 @@ export class Life {
   private async end(action: 'cancel' | 'complete' | 'withdraw-reprint') {
     const parts = this.pickOrder(({ ending }) => !ending)
     const [first] = parts
-    if (!first) return
+    if (!first || this.cloud.wouldMislead(first.orderId)) return
     await wind(2)
     this.ledger.tell(`${action}: order ${first.orderId}`)
     for (const part of parts) {
@@ -169,8 +169,9 @@ export class Life {
   }
 
   private compareFiles({ order_id, items = [] }: PrintTask) {
-    // One that tells less than usual can leave a cancellation unheard.
-    if (this.cloud.manner.tellsOnce) return
+    // Of a server that tells less than usual, or more, a cancellation can be taken for an old one.
+    const { tellsOnce, forgetsNothing } = this.cloud.manner
+    if (tellsOnce || forgetsNothing) return
     const isOld = ({ print_url = '', file_url }: OrderItem) =>
       fs.readFileSync(print_url, 'utf8') !== file_url
     if (items.some(isOld)) this.ledger.complain(`order ${order_id} prints an old file`)
