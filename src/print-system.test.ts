@@ -233,11 +233,16 @@ test('a question that ended with its window is asked by the next one, and nothin
   expect(pc.did.slice(-4)).toEqual(['keep 1', 'keep 2', 'keep 3', 'resume'])
 })
 
-test('a start whose window is gone leaves the question to the next one', async () => {
-  Object.assign(pc, { interrupted: INTERRUPTED, duringRecovery: openWindow })
-  await initializeAutoPrintSystem()
-  expect(pc.answer).not.toHaveBeenCalled()
-})
+test.each([0, 1])(
+  'a start whose window is gone leaves the question to the next one, after %i looks in vain',
+  async (held) => {
+    const duringRecovery = () => void (pc.held < 1 && openWindow())
+    Object.assign(pc, { interrupted: INTERRUPTED, held, duringRecovery })
+    await initializeAutoPrintSystem()
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(pc.answer).not.toHaveBeenCalled()
+  },
+)
 
 test('the order that goes on printing behind a rebuilt window is not asked about', async () => {
   await initializeAutoPrintSystem()

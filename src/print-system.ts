@@ -85,6 +85,8 @@ async function settleInterrupted(recovered: RecoveryResult): Promise<boolean> {
     await new Promise((resolve) => setTimeout(resolve, HELD_FILE_PAUSE_MS).unref())
     if (isEnding() || shellState.mainWindow !== mainWindow) return false
     recovered = await recoverTasks(store)
+    // The run of the new window asks about the same tasks.
+    if (shellState.mainWindow !== mainWindow) return false
   }
   const undecided = await handler.followHandedOver(recovered.resetTasksInfo)
   return !undecided.length || offerTaskRecovery(handler, undecided)
