@@ -127,6 +127,17 @@ test('old news never follows newer news', async () => {
   expect(requests.filter((request) => request.endsWith('failed'))).toHaveLength(1)
 })
 
+test('a start that is told once more does not mark an order of which its printer got nothing', async () => {
+  fakeCloud(refusal)
+  const item: OrderItem = { order_item_id: 1, status: 'processing' }
+  const started = handler.updateOrderItemStatusViaApi(item, task, 'processing')
+  // Between two tries.
+  const fail = () => Object.assign(item, { status: 'failed', print_started_time: null })
+  setTimeout(fail, 7500)
+  await windUntilDone(started)
+  expect(item.print_started_time).toBeNull()
+})
+
 test.each<[ReportedStatus, OrderItem, object]>([
   ['processing', {}, { print_started_time: at(0) }],
   ['processing', { print_started_time: at(-9) }, { print_started_time: at(-9) }],

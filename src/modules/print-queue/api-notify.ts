@@ -159,6 +159,8 @@ async function tryThreeTimes(
   let failure: unknown
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     if (attempt > 1) await delay(PAUSE_MS * (attempt - 1))
+    // Making up a report dates its item.
+    if (relevance.signal?.aborted) return null
     try {
       const reply = await update()
       if (reply) return reply
