@@ -52,6 +52,8 @@ export interface InstalledPrinter {
   /** the driver tells faults also while no job is sent */
   tellsWhenIdle?: boolean
   delays?: Delays
+  /** whether somebody has paused it in Windows: what is being printed comes out, and the rest waits */
+  windowsQueue?: 'runs' | 'paused'
   /** what becomes of its jobs in the spooler's list */
   jobFault?: 'vanishes' | 'stays' | 'stays as sent' | 'comes back'
   /** how its host answers every connection, whatever its state */

@@ -1,14 +1,22 @@
 // Stands for the program's native list of print jobs, which asks the spooler without a process.
 const { listJobs } = require('./jobs.cjs')
 const { look } = require('./spooler.cjs')
+const { STATUS } = require('./states.cjs')
+const { spoolerFlags } = require('./win32-printer.cjs')
 
 /** @param {string} printerName */
-async function listActiveJobs(printerName) {
+function open(printerName) {
   const { now, service, faults, find } = look()
   const printer = find(printerName)
   if (service !== 'running') throw new Error('RPC server is unavailable (1722)')
   if (!printer) throw new Error(`the printer name is invalid (1801): ${printerName}`)
   if (faults.jobList === 'fails') throw new Error('access is denied (5)')
+  return { printer, now }
+}
+
+/** @param {string} printerName */
+async function listActiveJobs(printerName) {
+  const { printer, now } = open(printerName)
   return listJobs(printer, now).map(({ Id, DocumentName, JobStatusBits, ...job }) => ({
     Id,
     Document: DocumentName,
@@ -26,4 +34,10 @@ async function watchArrivals(printerName) {
   return { hasCome: () => (lastJob() ?? before) !== before, close() {} }
 }
 
-module.exports = { listActiveJobs, watchArrivals }
+/** @param {string} printerName */
+async function isPaused(printerName) {
+  const { printer, now } = open(printerName)
+  return (spoolerFlags(printer, now).status & STATUS.paused) !== 0
+}
+
+module.exports = { isPaused, listActiveJobs, watchArrivals }

@@ -24,7 +24,10 @@ function conditions(job, { setup, queue }, now) {
   const known = noticed('status', setup, queue, now)
   // The spooler sends nothing to a printer that it takes to be offline.
   const isOffline = noticed('spooler', setup, queue, now) !== 'ready'
-  const waits = kind === 'setting' || (isOffline && !canPrint(setup) && job.printed === 0)
+  const waits =
+    kind === 'setting' ||
+    (isOffline && !canPrint(setup) && job.printed === 0) ||
+    (queue.isPaused && !job.hasTurn)
   const isSent = isFirst && !waits
   // A port that gets no answer fails the job; a fault is known only if the driver tells it.
   const fails = !canPrint(setup) && (kind === 'fault' ? known !== 'ready' : true)

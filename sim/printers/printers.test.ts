@@ -134,6 +134,34 @@ test('jobs print one after the other, wait for a printer that cannot, and can be
   expect(windows.removePrintJob(name, 1)).toBe(false)
 })
 
+test('a printer that is paused in Windows ends its job, and begins no other', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const name = install()
+  const { isPaused } = createRequire(import.meta.url)('/native/printer-jobs-win32-x64.cjs')
+  const said = async () => [
+    jobs(name).map((job) => [job.JobStatus, job.PagesPrinted]),
+    (Number(printerNow(pc, name).helperSays.statusBits) & 1) === 1,
+    await isPaused(name),
+  ]
+  for (const pages of ['1-3', '4']) await print(name, pages)
+  vi.advanceTimersByTime(500)
+  changePrinter(pc, name, { windowsQueue: 'paused' })
+  vi.advanceTimersByTime(1500)
+  expect(await said()).toEqual([
+    [
+      ['Printing', 2],
+      ['Normal', 0],
+    ],
+    true,
+    true,
+  ])
+  vi.advanceTimersByTime(60_000)
+  expect(await said()).toEqual([[['Normal', 0]], true, true])
+  changePrinter(pc, name, { windowsQueue: 'runs' })
+  vi.advanceTimersByTime(1000)
+  expect(await said()).toEqual([[], false, false])
+})
+
 test('a viewer that is ended leaves the pages that it has handed over', async () => {
   const name = install({ spoolMs: 200, pageMs: 0 })
   const viewer = spawn(path.join(pc.program, VIEWER), ['-print-to', name, '-silent', file])

@@ -20,9 +20,14 @@ function advance(queue, setup, { now, works }, happened) {
   queue.at = now
   // The time until now went by in the old state.
   const prints = works && canPrint({ ...setup, state: before ?? 'ready' })
+  const { isPaused = false } = queue
   if (before !== setup.state) {
     stateOf(setup.state)
     queue.states = [...queue.states, { state: setup.state, at: now }].slice(-20)
+    happened('changed')
+  }
+  if (isPaused !== isQueuePaused(setup)) {
+    queue.isPaused = !isPaused
     happened('changed')
   }
 
@@ -37,6 +42,9 @@ function advance(queue, setup, { now, works }, happened) {
     if (job.backUntil <= now || job.deleting + patience <= now) leave(job)
   }
   for (const job of queue.jobs.filter(({ isOut, deleting }) => !isOut && deleting === undefined)) {
+    // Whoever pauses the queue does not stop the job that has its turn.
+    if (isPaused && !job.hasTurn) break
+    job.hasTurn = works
     if (!prints) break
     time = print(job, setup, time)
     if (job.feeder || job.printed < job.pages) break
@@ -59,6 +67,8 @@ function advance(queue, setup, { now, works }, happened) {
 
 /** Windows cannot take back a job while a printer that does not answer has half of it. */
 const holdsItsJob = (setup) => !canPrint(setup) && stateOf(setup.state).kind !== 'setting'
+
+const isQueuePaused = ({ windowsQueue }) => windowsQueue === 'paused'
 
 /** Prints what the spooler has of the job, and gives the time that is left. */
 function print(job, { pageMs }, time) {

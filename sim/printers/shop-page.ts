@@ -50,6 +50,15 @@ export const shopPage = page(
     return button
   }
 
+  /** What somebody does in Windows' own window. */
+  function pauseButton({ name, windowsQueue }) {
+    const isPaused = windowsQueue === 'paused'
+    const other = isPaused ? 'runs' : 'paused'
+    const button = el('button', { textContent: 'paused in Windows', onclick: () => tell('/change', { printer: name, windowsQueue: other }) })
+    button.setAttribute('aria-pressed', isPaused)
+    return button
+  }
+
   const errors = ['', 'another fault', '', 'low paper', 'no paper', 'low toner', 'no toner', 'door open', 'jammed', 'offline', 'service requested', 'output bin full']
   function opinion({ windowsSays: said, deviceIsGone, state }) {
     if (state === 'uninstalled') return 'Windows does not know it'
@@ -77,7 +86,7 @@ export const shopPage = page(
     return el('article', {},
       el('header', {}, el('h2', { textContent: name }, alias && el('small', { textContent: ' on the board: ' + alias })), connection === 'virtual' ? null : el('button', test)),
       el('small', { textContent: driver + ' · ' + port }),
-      connection === 'virtual' ? null : el('div', { className: 'states' }, ...buttons.map((state) => stateButton(printer, state))),
+      connection === 'virtual' ? null : el('div', { className: 'states' }, ...buttons.map((state) => stateButton(printer, state)), pauseButton(printer)),
       el('small', { textContent: opinion(printer) }),
       el('ul', {}, ...jobs.map(job), ...paper.slice(0, 8).map((one) => sheets(printer, one))))
   }

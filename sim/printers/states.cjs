@@ -1,7 +1,7 @@
 // What can be the matter with a printer, and how Windows calls it once it knows.
 
 /** Bits of the spooler's status of a printer. */
-const STATUS = { offline: 0x80, printing: 0x400 }
+const STATUS = { paused: 0x1, offline: 0x80, printing: 0x400 }
 /** Bits of the spooler's attributes of a printer. */
 const ATTRIBUTE = {
   default: 0x4,

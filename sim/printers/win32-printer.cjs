@@ -18,6 +18,7 @@ function spoolerFlags({ setup, queue }, now, isDefault = false) {
   return {
     status:
       (isPrinting ? STATUS.printing : 0) |
+      (queue.isPaused ? STATUS.paused : 0) |
       (state.bits ?? (state.kind === 'gone' ? STATUS.offline : 0)),
     attributes: Object.keys(has).reduce((all, name) => all | (has[name] ? ATTRIBUTE[name] : 0), 0),
     state,
@@ -27,6 +28,7 @@ function spoolerFlags({ setup, queue }, now, isDefault = false) {
 /** PrinterStatus and ExtendedPrinterStatus share their first numbers. */
 const IDLE = { PrinterStatus: 3, ExtendedPrinterStatus: 2, Status: 'Unknown' }
 const PRINTING = { PrinterStatus: 4, ExtendedPrinterStatus: 4, Status: 'Unknown' }
+const PAUSED = { PrinterStatus: 1, ExtendedPrinterStatus: 8, Status: 'Degraded' }
 const FAULTY = { PrinterStatus: 1, ExtendedPrinterStatus: 1, Status: 'Error' }
 const OFFLINE = { PrinterStatus: 7, ExtendedPrinterStatus: 7, Status: 'Error' }
 
@@ -40,11 +42,13 @@ function win32Printer(printer, { now, hostname, defaultPrinter }) {
   const summary =
     state.kind === 'gone'
       ? OFFLINE
-      : state.prints
-        ? status & STATUS.printing
-          ? PRINTING
-          : IDLE
-        : FAULTY
+      : !state.prints
+        ? FAULTY
+        : status & STATUS.paused
+          ? PAUSED
+          : status & STATUS.printing
+            ? PRINTING
+            : IDLE
   return {
     Name: setup.name,
     DeviceID: setup.name,

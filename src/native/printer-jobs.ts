@@ -26,6 +26,9 @@ const closePrinter = inBackground('bool __stdcall ClosePrinter(void *printer)')
 const enumJobs = inBackground(
   'bool __stdcall EnumJobsW(void *printer, uint32_t first, uint32_t count, uint32_t level, _Out_ uint8_t *jobs, uint32_t size, _Out_ uint32_t *needed, _Out_ uint32_t *returned)',
 )
+const getPrinter = inBackground(
+  'bool __stdcall GetPrinterW(void *printer, uint32_t level, _Out_ uint8_t *info, uint32_t size, _Out_ uint32_t *needed)',
+)
 const watchPrinter = inBackground(
   'intptr_t __stdcall FindFirstPrinterChangeNotification(void *printer, uint32_t filter, uint32_t options, void *fields)',
 )
@@ -64,6 +67,9 @@ export interface SpoolerJob {
 
 const ALL = 0xffffffff
 const PRINTER_CHANGE_ADD_JOB = 0x100
+/** of GetPrinterW: the status, and nothing else */
+const STATUS_LEVEL = 6
+const PRINTER_STATUS_PAUSED = 0x1
 const REFUSED = -1
 
 /** The jobs in a printer's queue, from the spooler itself and without a process. Fails when it does not answer. */
@@ -71,6 +77,18 @@ export async function listActiveJobs(printerName: string): Promise<SpoolerJob[]>
   const printer = await open(printerName)
   try {
     return await readJobs(printer, printerName)
+  } finally {
+    await closePrinter(printer)
+  }
+}
+
+/** Somebody has paused the printer in Windows: what waits there stays. */
+export async function isPaused(printerName: string): Promise<boolean> {
+  const printer = await open(printerName)
+  try {
+    const status = Buffer.alloc(4)
+    const isTold = await getPrinter(printer, STATUS_LEVEL, status, status.length, [0])
+    return Boolean(isTold) && (status.readUInt32LE() & PRINTER_STATUS_PAUSED) !== 0
   } finally {
     await closePrinter(printer)
   }

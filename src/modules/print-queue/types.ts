@@ -94,6 +94,8 @@ export interface ResolvedPrintParams {
 /** What the module gives that lists the jobs of a printer's queue through Windows' own library. */
 export interface PrinterJobList {
   listActiveJobs(printerName: string): ListedJob[] | Promise<ListedJob[]>
+  /** Whether somebody has paused the printer in Windows just now. */
+  isPaused?(printerName: string): boolean | Promise<boolean>
   /** Notices the jobs that a printer gets from now on, however soon they are gone. */
   watchArrivals?(printerName: string): JobArrivals | Promise<JobArrivals>
 }
