@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterEach, beforeAll, expect, test } from 'vitest'
+import { afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { thisPc } from '../../../sim/pc'
 import { printFile } from '../../../sim/printers/print-system.cjs'
 import { testPages } from '../../../sim/printers/test-page'
@@ -38,6 +38,44 @@ test('a job is cancelled also on a PC where PowerShell needs long to start', asy
   installPrinters({ name: 'Laser' })
   addCommandFault(pc.windows, { command: 'powershell', args: 'Remove-PrintJob', delay: 15_000 })
   expect(await windUntilDone(cancelPrintJob('Laser', 7))).toMatchObject({ success: true })
+})
+
+describe('a job that waits behind another', () => {
+  const unlessBegun = true
+  const listed = async (name: string) => {
+    const { jobs } = (await getPrintJobs(name)) as { jobs: { Id: number }[] }
+    return jobs.map(({ Id }) => Id)
+  }
+  async function print(name: string, count: number) {
+    const file = path.join(pc.temp, 'order.pdf')
+    fs.writeFileSync(file, await testPages())
+    installPrinters({ name, spoolMs: 0, pageMs: 5000 })
+    for (let job = 0; job < count; job++) await printFile(['-print-to', name, '-silent', file])
+    return listed(name)
+  }
+
+  test('is deleted, unless it has its turn before PowerShell is there', async () => {
+    const [first, second = 0] = await print('Laser 1', 2)
+    await windUntilDone(cancelPrintJob('Laser 1', second, { unlessBegun }))
+    expect(await listed('Laser 1')).toEqual([first])
+
+    const [, next = 0] = await print('Laser 2', 2)
+    addCommandFault(pc.windows, { command: 'powershell', args: 'Remove-PrintJob', delay: 6000 })
+    const answer = await windUntilDone(cancelPrintJob('Laser 2', next, { unlessBegun }))
+    expect([answer, await listed('Laser 2')]).toMatchObject([{ success: true, stdout: '' }, [next]])
+  })
+
+  test('is deleted together with the others', async () => {
+    const [first, ...others] = await print('Laser 3', 20)
+    const found: unknown[] = []
+    const commands = await commandsDuring(async () => {
+      const deletions = others.map((id) => cancelPrintJob('Laser 3', id, { unlessBegun }))
+      for (const answer of await windUntilDone(Promise.all(deletions))) {
+        found.push(answer.success && JSON.parse(answer.stdout).Id)
+      }
+    })
+    expect([found, await listed('Laser 3'), commands]).toEqual([others, [first], ['powershell']])
+  })
 })
 
 test.each(['1; Remove-Item x', '1.5', -1, '', Number.NaN])('%j is no job id', async (id) => {

@@ -46,21 +46,71 @@ export function parsePrintJobsText(text: string): PrintJobList {
   return { success: true, jobs, count: jobs.length }
 }
 
+/** All words that Windows has for a job that has not had its turn. */
+export const WAITING_JOB = '^(Normal|Spooling|Rendering\\w*|Deleting|, )*$'
+
 /**
  * Success means that PowerShell ended well, not that there was such a job. What it found it describes in its
- * output: how far the job was just then.
+ * output: how far the job was just then. Who asks before the call whether the job has begun knows less: PowerShell
+ * needs a second or more to start.
  */
 export async function cancelPrintJob(
   printerName: string,
   jobId: number | string,
+  { unlessBegun = false } = {},
 ): Promise<CommandResult> {
-  if (!/^\d+$/.test(String(jobId))) return { success: false, error: `no job id: ${jobId}` }
-  return executePowerShell(
-    `Get-PrintJob -PrinterName ${quoted(printerName)} | Where-Object { $_.Id -eq ${jobId} } |
+  const id = String(jobId)
+  if (!/^\d+$/.test(id)) return { success: false, error: `no job id: ${jobId}` }
+  const run = await deleteTogether(printerName, id, unlessBegun)
+  return run.success ? { ...run, stdout: findJob(run.stdout, id) } : run
+}
+
+interface Deletion {
+  ids: string[]
+  run: Promise<CommandResult>
+}
+
+/** by printer: PowerShell is at work on the one, and is to do the other next */
+const running = new Map<string, Promise<CommandResult>>()
+const next = new Map<string, Deletion>()
+
+/** When a rush of orders meets a jam, all of them are to be deleted at once: a process for each would be too much. */
+function deleteTogether(printerName: string, id: string, unlessBegun: boolean) {
+  const key = `${unlessBegun} ${printerName}`
+  const waiting = next.get(key)
+  if (waiting) {
+    waiting.ids.push(id)
+    return waiting.run
+  }
+  const ids = [id]
+  const run: Deletion['run'] = Promise.resolve(running.get(key)).then(async () => {
+    next.delete(key)
+    const script = deletionScript(printerName, ids, unlessBegun)
+    const answer = await executePowerShell(script, { timeout: CANCEL_LIMIT_MS })
+    if (running.get(key) === run) running.delete(key)
+    return answer
+  })
+  next.set(key, { ids, run })
+  running.set(key, run)
+  return run
+}
+
+function deletionScript(printerName: string, ids: string[], unlessBegun: boolean) {
+  const isMeant = [`$_.Id -in (${ids.join(', ')})`]
+  if (unlessBegun) isMeant.push(`"$($_.JobStatus)" -match '${WAITING_JOB}'`, '-not $_.PagesPrinted')
+  return `Get-PrintJob -PrinterName ${quoted(printerName)} | Where-Object { ${isMeant.join(' -and ')} } |
   ForEach-Object {
     $_ | Remove-PrintJob -ErrorAction SilentlyContinue
     $_ | Select-Object Id, JobStatus, PagesPrinted
-  } | ConvertTo-Json -Compress`,
-    { timeout: CANCEL_LIMIT_MS },
-  )
+  } | ConvertTo-Json -Compress`
+}
+
+/** What PowerShell says of one of the jobs. */
+function findJob(output: string, id: string) {
+  try {
+    const found = [JSON.parse(output || '[]')].flat().find((job) => String(job.Id) === id)
+    return found ? JSON.stringify(found) : ''
+  } catch {
+    return output
+  }
 }
