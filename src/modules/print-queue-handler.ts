@@ -17,6 +17,7 @@ import { HandOvers } from './print-queue/hand-overs'
 import { HeldTasks } from './print-queue/held-tasks'
 import type { AbnormalPrinterMonitor } from './print-queue/printer-gate/abnormal-printer-monitor'
 import { CircuitBreaker } from './print-queue/printer-gate/circuit-breaker'
+import { PrinterLooks } from './print-queue/printer-looks'
 import type { WriteRequest } from './print-queue/queue-file-io'
 import { ReportCourier } from './print-queue/report-courier'
 import type { GateCheckResult, GateDecision, PrinterJobList } from './print-queue/types'
@@ -85,6 +86,7 @@ export class AutoPrintQueueHandlerV2 {
   readonly _latestReports = new Map<string, Telling>()
 
   _printersNativeModule: PrinterJobList | undefined
+  readonly _printerLooks = new PrinterLooks(this)
 
   /** what the print gate remembers of each printer; the alias is the name that the operator knows */
   readonly _printerAliasMap = new Map<string, string>()

@@ -52,6 +52,22 @@ test.each([
   expect(await check([{ id: 'a', order_no: 'N1', ...task }])).toEqual(nothing)
 })
 
+/** One document for each item, that Windows has had whole for so many seconds; undefined when it has not. */
+test.each<[string, (number | undefined)[], isPrinting: boolean]>([
+  ['has had all of it for half a minute', [50, 31], false],
+  ['has got the last document just now', [50, 29], true],
+  ['is still getting the last document', [50, undefined], true],
+])('an order that Windows %s', async (_what, ages, isPrinting) => {
+  const handedOver = ages.map((age, item) => ({
+    isWhole: age !== undefined,
+    ...(age && { wholeSince: minutesAgo(age / 60) }),
+    items: [item],
+  }))
+  const items = ages.map(() => ({ status: 'processing' }))
+  const task = { id: 'a', status: 'processing', startedAt: minutesAgo(1), items, handedOver }
+  expect((await check([task])).hasProcessingTasks).toBe(isPrinting)
+})
+
 test.each([' \n', '{}', 'null'])('a queue file with %j counts as an empty queue', async (text) => {
   fs.writeFileSync(file, text)
   expect(await checkProcessingPrintTasks()).toEqual(nothing)

@@ -1,3 +1,4 @@
+import { isLeftToWindows } from '../../modules/print-queue/left-to-windows'
 import { readJsonFile } from '../../modules/state-file'
 import type { PrintTask } from '../../shared/records/print-task'
 import type { ProcessingTaskCheck } from '../../shared/records/queue-data'
@@ -38,7 +39,7 @@ function readQueue(): StoredTask[] {
 }
 
 function isPrinting(task: StoredTask, now: number) {
-  if (task?.status !== 'processing') return false
+  if (task?.status !== 'processing' || isLeftToWindows(task as PrintTask)) return false
   const started =
     task.startedAt || task.started_at || task.received_at || task.updated_at || task.created_at
   // An unreadable time gives NaN, which is never less.

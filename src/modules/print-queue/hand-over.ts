@@ -26,7 +26,7 @@ export class HandOver {
   /** The viewer is about to start. `before`: the jobs that its printer has already. */
   async begins(file: string, before: JobSnapshot) {
     // Nothing is left of an earlier try.
-    const untried = { ids: [], isWhole: false, isUnderWay: false }
+    const untried = { ids: [], isWhole: false, wholeSince: undefined, isUnderWay: false }
     Object.assign(this.note, { ...untried, document: path.win32.basename(file) })
     if (before) this.note.before = [...before]
     const { task } = this.run
@@ -59,6 +59,7 @@ export class HandOver {
     this.note.ids = [...ids]
     if (isKnown) return
     this.note.isWhole = true
+    this.note.wholeSince ??= new Date().toISOString()
     void this.store()
   }
 

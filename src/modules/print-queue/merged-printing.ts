@@ -97,6 +97,11 @@ export const mergedPrinting = {
       const end = endOfJob(this, confirmation)
       if (end === 'taken back')
         return { result: await failMerged(this, run, printJobs), printer: 'untold' }
+      if (end === 'deleted') {
+        for (const item of itemsOf(printJobs)) spendItem(item)
+        const reason = t('main.queue.pendingDeleted')
+        return { result: await failMerged(this, run, printJobs, reason), printer: 'untold' }
+      }
       if (end === 'untouched') {
         takeBack()
         return { result: await failMerged(this, run, printJobs), printer: 'unfit' }
@@ -150,9 +155,9 @@ export const mergedPrinting = {
 }
 
 /** After a job has failed. */
-async function failMerged(handler: Handler, run: PrintRun, printJobs: TaskPrintJob[]) {
+async function failMerged(handler: Handler, run: PrintRun, printJobs: TaskPrintJob[], reason = '') {
   const errorType = 'printer_related'
-  const result = await handler._failMergedTaskAndArchive(run, printJobs, '', errorType)
+  const result = await handler._failMergedTaskAndArchive(run, printJobs, reason, errorType)
   return { ...result, errorType } as const
 }
 

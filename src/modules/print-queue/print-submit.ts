@@ -131,7 +131,7 @@ async function handOver(
       }
       return await giveUp(handler, printerName, job, end)
     }
-    const submitSnapshotIds = before && job
+    const submitSnapshotIds = before || job.ids.size ? job : null
     job.isLatest = true
     if (job.hasEntered) note?.isWhole(job.ids)
     const jobEntered = await handler._waitPrintJobEnterQueue(printerName, submitSnapshotIds)

@@ -3,7 +3,7 @@ import { LOG_ACTIONS } from '../log-actions'
 import { logError, logWarn } from '../log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { completeItem, countRetry, failItem, spendItem } from './item-states'
-import { CANCELLED } from './job-tracking'
+import { CANCELLED, DELETED } from './job-following'
 import type { PrintRun } from './print-run'
 import { isPostponed, type SubmitEnd } from './submit-end'
 import type { JobConfirmResult, PrinterVerdict, PrintSubmitResult, TaskPrintJob } from './types'
@@ -18,8 +18,11 @@ export interface Submission {
   takeBack?: () => void
 }
 
-/** How a job has ended. `untouched`: it was deleted before the printer got anything of it. */
-type JobEnd = 'printed' | 'broken off' | 'untouched' | 'taken back'
+/**
+ * How a job has ended. `untouched`: it was deleted before the printer got anything of it. `deleted`: somebody did
+ * that in Windows, and may want the order printed after all.
+ */
+type JobEnd = 'printed' | 'broken off' | 'untouched' | 'deleted' | 'taken back'
 /** How a run has ended for one document. */
 type End = JobEnd | SubmitEnd
 
@@ -34,6 +37,7 @@ const VERDICTS: Record<End, PrinterVerdict> = {
   unopened: 'fails',
   'out of sight': 'fails',
   unreadable: 'untold',
+  deleted: 'untold',
   'taken back': 'untold',
 }
 const WORST_FIRST = ['fails', 'unfit', 'works', 'untold'] as const
@@ -94,10 +98,11 @@ function settle(
   else if (result.success) {
     const text = `[AutoPrintQueueHandlerV2] 订单项 ${orderItem.order_item_id} 作业确认失败:`
     logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, confirmation)
-    const reason = t('main.status.itemFailed')
+    const reason = t(end === 'deleted' ? 'main.queue.pendingDeleted' : 'main.status.itemFailed')
     const alias = run.task.target_printer_alias
     const message = handler._formatErrorMessage(run.printerName, reason, alias)
     failItem(orderItem, message, 'printer_related')
+    if (end === 'deleted') spendItem(orderItem)
   } else if (isPostponed(result.end)) countRetry(orderItem, result.error)
   else {
     failItem(orderItem, result.error, end === 'unreadable' ? 'order_related' : 'printer_related')
@@ -110,6 +115,7 @@ export function endOfJob(handler: Handler, confirmation: JobConfirmResult | unde
   const hasFailed = handler._isConfirmedJobFailure(confirmation)
   if (!confirmation || confirmation.confirmed) return 'printed'
   if (confirmation.reason === CANCELLED) return 'taken back'
+  if (confirmation.reason === DELETED) return 'deleted'
   if (confirmation.isUntouched) return 'untouched'
   return hasFailed ? 'broken off' : 'printed'
 }

@@ -32,7 +32,7 @@ export const isPending = (job: ListedJob) =>
  * Something of it may lie in the printer. Drivers that count no pages are found out by the status: a job in
  * error, paused or started anew has had its turn, too.
  */
-const hasBegun = (job: ListedJob) => {
+export const hasBegun = (job: ListedJob) => {
   const status = Number(job.Status ?? 0)
   return Number.isNaN(status) || (status & ~WAITING) !== 0 || hasPagesOut(job)
 }
@@ -61,6 +61,8 @@ export class SubmittedJob extends Set<number> {
   handOver?: HandOver
   /** its customer does not want it any more */
   isCancelled: () => boolean = () => false
+  /** it was seen, and Windows tells of its pages */
+  isCounted = false
   readonly #others = new Set<number>()
   #hasCome = false
   #hasBegun = false
@@ -85,6 +87,11 @@ export class SubmittedJob extends Set<number> {
   /** It was seen, and at no look the printer had got anything of it. */
   get isUntouched(): boolean {
     return this.ids.size > 0 && !this.#hasBegun
+  }
+
+  /** At no look one of its pages was out, whatever else Windows says of it. */
+  get isWaiting(): boolean {
+    return this.isCounted && !this.#hasPagesOut
   }
 
   /** Of the printer's jobs of which no page has come out, it is the first. */
@@ -114,6 +121,7 @@ export class SubmittedJob extends Set<number> {
       for (const id of this.#others) this.ids.add(id)
     const own = later.flatMap(({ job, id }) => (this.ids.has(id) ? [job] : []))
     for (const job of own) this.remember(job)
+    this.isCounted ||= own.some(({ PagesPrinted }) => PagesPrinted !== undefined)
     return own
   }
 

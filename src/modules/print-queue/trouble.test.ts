@@ -9,7 +9,7 @@ import { beginDay, forgetTimers, wind } from './road/test-clock'
 import { HABITS } from './road/test-printer'
 import { closePc, setUpPc, startProgram } from './road/test-program'
 import { MINUTE, TestShop } from './road/test-shop'
-import { findDelays, findUnprinted, ordersBegunOn } from './road/test-trouble'
+import { findDelays, findLeft, findUnprinted, ordersBegunOn } from './road/test-trouble'
 
 /** More of them find rarer faults: `TROUBLES=5000 npx vitest run --project main trouble` */
 const TROUBLES = Number(process.env.TROUBLES ?? 40)
@@ -79,14 +79,13 @@ async function haveTrouble(seed: number) {
   await startAgain()
   await wind(10 * MINUTE)
   const { handler, store } = day.program
-  const left = store.getRecords().failed.filter((each) => handler._isRevivablePrinterFailure(each))
+  const left = findLeft(store.getRecords().failed, shop.ledger, begun)
   // What the clock does every two hours.
   void handler.retryAllFailedTasks()
   await wind(5 * MINUTE)
   shop.cloudMood = 'answers'
   await day.end()
-  const forgotten = left.map(({ id }) => `${id} was not brought back`)
-  return [...forgotten, ...shop.ledger.faults, ...findUnprinted(shop.ledger, begun)]
+  return [...left, ...shop.ledger.faults, ...findUnprinted(shop.ledger, begun)]
 }
 
 const AT_ONCE = 20

@@ -210,3 +210,12 @@ test('a busy shop is patrolled in every tenth round', async () => {
   await checker._performCheck()
   expect(check).toHaveBeenCalledOnce()
 })
+
+test('a shop whose last order waits in Windows for its paper is patrolled', async () => {
+  const check = vi.spyOn(checker, '_checkSinglePrinter')
+  const note = { document: '', pageCount: 1, ids: [1], isWhole: true, items: [0], hasCover: false }
+  const wholeSince = new Date(0).toISOString()
+  queue = [{ id: 'a', status: 'processing', items: [{}], handedOver: [{ ...note, wholeSince }] }]
+  await checker._performCheck()
+  expect(check).toHaveBeenCalledOnce()
+})

@@ -1,5 +1,7 @@
+import type { PrintTask } from '../../shared/records/print-task'
 import { delay } from '../../shared/time-limit'
 import { getLocalLogger, LOG_ACTIONS } from '../local-logger'
+import { isLeftToWindows } from '../print-queue/left-to-windows'
 import { NOT_INSTALLED } from '../windows-common-utils/verdicts'
 import type { PrinterHealthChecker } from '.'
 import { CONFIG } from './config'
@@ -27,7 +29,9 @@ export const printerCheck = {
   _isPrintingIdle(this: PrinterHealthChecker): boolean {
     try {
       const { queue } = this.queueHandler?.readQueueFile(false) ?? { queue: [] }
-      return !queue.some(({ status }) => status === 'processing' || status === 'received')
+      const isAtWork = (task: PrintTask) =>
+        task.status === 'received' || (task.status === 'processing' && !isLeftToWindows(task))
+      return !queue.some(isAtWork)
     } catch {
       return true
     }

@@ -63,6 +63,8 @@ export interface HandedOverJob {
   before?: number[]
   /** Windows has all of it */
   isWhole: boolean
+  /** since then, as an ISO date */
+  wholeSince?: string
   /** its viewer is at work, and hands over the rest also without this program */
   isUnderWay?: boolean
   /** what is in it: places in the task's list of items, and the pickup-code page */

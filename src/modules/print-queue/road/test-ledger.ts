@@ -9,6 +9,10 @@ export interface Part {
   /** one has got it, and it was not taken back since */
   isAtPrinter: boolean
   papers: number
+  /** a printer has it and its paper is still to come, since then */
+  awaitedSince?: number | undefined
+  /** since then the first page of its document is out */
+  firstPageAt?: number | undefined
   /** somebody has deleted its job in Windows' own window, and nobody can tell that from a print */
   isThrownAway?: true
 }
@@ -44,6 +48,12 @@ export const COVER = 'cover'
 
 /** A document may be on its way when its order is withdrawn. */
 const WITHDRAWAL_MS = 60_000
+
+/** A long document may be called printed half a minute after its first page, any other after half an hour. */
+const isStillAwaited = ({ awaitedSince = Infinity, firstPageAt = Infinity }: Part) =>
+  awaitedSince !== Infinity &&
+  performance.now() - firstPageAt < 30_000 - 1000 &&
+  performance.now() - awaitedSince < 30 * 60_000
 
 /** One order gives a task for each of its printers. */
 export const keyOf = ({ order_id, group_id }: Pick<PrintTask, 'order_id' | 'group_id'>) =>
@@ -165,8 +175,8 @@ export class Ledger {
         this.complain(name, 'is printed after it was withdrawn')
       }
       this.tell(name, 'goes to the printer')
-      part.isDue = false
-      part.isAtPrinter = true
+      Object.assign(part, { isDue: false, isAtPrinter: true })
+      Object.assign(part, { awaitedSince: performance.now(), firstPageAt: undefined })
     }
   }
 
@@ -174,7 +184,8 @@ export class Ledger {
     const [order, part] = this.lookUp(name)
     this.tell(name, `is reported as ${status}`)
     const isExcused = order.isCancelled || part.isThrownAway
-    if (status === 'completed' && part.isDue && !part.isAtPrinter && !isExcused) {
+    const isLost = part.isDue && !part.isAtPrinter
+    if (status === 'completed' && (isLost || isStillAwaited(part)) && !isExcused) {
       this.complain(name, 'is reported as printed')
     }
   }
@@ -183,7 +194,8 @@ export class Ledger {
   handBack(names: string[]) {
     for (const name of names) {
       this.tell(name, 'is taken back from the printer')
-      Object.assign(this.lookUp(name)[1], { isDue: true, isAtPrinter: false })
+      const taken = { isDue: true, isAtPrinter: false, awaitedSince: undefined }
+      Object.assign(this.lookUp(name)[1], taken)
     }
   }
 
@@ -193,8 +205,16 @@ export class Ledger {
     for (const name of names) this.lookUp(name)[1].isThrownAway = true
   }
 
+  seeFirstPage(names: string[]) {
+    for (const name of names) this.lookUp(name)[1].firstPageAt ??= performance.now()
+  }
+
   layIntoTray(names: string[]) {
-    for (const name of names) this.lookUp(name)[1].papers++
+    for (const name of names) {
+      const [, part] = this.lookUp(name)
+      part.papers++
+      part.awaitedSince = undefined
+    }
   }
 
   /** What was confirmed is there, once; what was given up is not, and the cloud has heard of it or will. */

@@ -5,8 +5,12 @@ import path from 'node:path'
 import type { Exchange } from '../../../shared/api-exchange'
 import { delay } from '../../../shared/time-limit'
 import type { FileCopies } from '../../pdf-worker/protocol'
+import { hasBegun } from '../submitted-job'
 import type { PrinterJobList } from '../types'
 import type { TestPrinter } from './test-printer'
+
+/** until it has started */
+const POWERSHELL_MS = 1500
 
 export type CloudMood = 'answers' | 'refuses' | 'is silent'
 
@@ -114,10 +118,11 @@ export function testPc(world: World) {
     },
     getPrintJobs: async () => ({ success: false }),
     getPrinterPnPStatus: async () => ({ success: false, matched: false, isPhantom: false }),
-    async cancelPrintJob(name: string, jobId: number | string) {
-      await delay(200)
+    async cancelPrintJob(name: string, jobId: number | string, { unlessBegun = false } = {}) {
+      await delay(POWERSHELL_MS)
       if (!world.isSpoolerThere) return { success: false }
       const found = printer(name).jobs.find(({ Id }) => Id === Number(jobId))
+      if (unlessBegun && found && hasBegun(found)) return { success: true, stdout: '' }
       world.cancel(printer(name), Number(jobId))
       const { Status: JobStatus, PagesPrinted } = found ?? {}
       return { success: true, stdout: found ? JSON.stringify({ JobStatus, PagesPrinted }) : '' }

@@ -43,6 +43,7 @@ export class TestPrinter {
   constructor(
     readonly name: string,
     private readonly layIntoTray: (parts: string[]) => void,
+    private readonly showFirstPage: (parts: string[]) => void,
   ) {}
 
   get isReady() {
@@ -76,10 +77,9 @@ export class TestPrinter {
       Id: job.id,
       Document: habit === 'renames jobs' ? 'Document' : job.document,
       Status: printed.includes(job) ? PRINTED : statusOf(job),
-      ...(habit !== 'counts no pages' && {
-        TotalPages: job.parts.length,
-        PagesPrinted: job.parts.length - Math.ceil(job.left / PRINTING_MS),
-      }),
+      ...(habit === 'counts no pages'
+        ? { TotalPages: 0, PagesPrinted: 0 }
+        : { TotalPages: job.parts.length, PagesPrinted: pagesOut(job) }),
     }))
   }
 
@@ -119,6 +119,7 @@ export class TestPrinter {
       const spent = Math.min(time, job.left)
       time -= spent
       job.left -= spent
+      if (pagesOut(job)) this.showFirstPage(job.parts)
       if (job.left) break
       this.queue.shift()
       this.printed.push(job)
@@ -127,6 +128,8 @@ export class TestPrinter {
     return this.queue
   }
 }
+
+const pagesOut = ({ parts, left }: PrinterJob) => parts.length - Math.ceil(left / PRINTING_MS)
 
 const hasBegun = ({ parts, left }: PrinterJob) => left < parts.length * PRINTING_MS
 

@@ -27,7 +27,12 @@ export interface Program {
 export class TestShop {
   readonly ledger = new Ledger()
   readonly printers = ['Front Desk Laser', 'Photo Corner'].map(
-    (name) => new TestPrinter(name, (parts) => this.ledger.layIntoTray(parts)),
+    (name) =>
+      new TestPrinter(
+        name,
+        (parts) => this.ledger.layIntoTray(parts),
+        (parts) => this.ledger.seeFirstPage(parts),
+      ),
   )
   isCloudThere = true
   cloudMood: CloudMood = 'answers'

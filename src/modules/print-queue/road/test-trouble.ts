@@ -1,4 +1,5 @@
-import type { Ledger, Part } from './test-ledger'
+import type { PrintTask } from '../../../shared/records/print-task'
+import { keyOf, type Ledger, type Part } from './test-ledger'
 import type { TestPrinter } from './test-printer'
 import type { TestShop } from './test-shop'
 
@@ -14,6 +15,17 @@ export function ordersBegunOn(printer: TestPrinter, { orders }: Ledger) {
     if ([...parts.values()].some(({ papers }) => papers > 0)) begun.add(key)
   }
   return begun
+}
+
+/** Failed orders that only a click would print, though nothing of them had begun. */
+export function findLeft(failed: PrintTask[], { orders }: Ledger, begun: ReadonlySet<string>) {
+  return failed.flatMap((record) => {
+    const order = orders.get(keyOf(record))
+    const isExcused = begun.has(keyOf(record)) || order?.damaged
+    const isThrownAway = [...(order?.parts.values() ?? [])].some((part) => part.isThrownAway)
+    if (!order || isExcused || isThrownAway) return []
+    return [`${order.story.join('\n')}\n${order.key} was not brought back`]
+  })
 }
 
 /** What should lie in the tray by now, and does not. */

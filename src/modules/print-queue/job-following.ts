@@ -1,0 +1,164 @@
+import { delay } from '../../shared/time-limit'
+import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import { removeJob } from './job-removal'
+import { noteFault } from './printer-gate/memory'
+import { isDeleting, isPending, type SubmittedJob } from './submitted-job'
+import type { JobConfirmResult, ListedJob } from './types'
+
+/** Why a job was deleted that its printer could have printed: its order was cancelled, … */
+export const CANCELLED = 'order_cancelled'
+/** … or somebody did it in Windows' own window. */
+export const DELETED = 'job_deleted'
+
+/**
+ * Until its first page is out a job waits: behind others, for a tray of which no driver says that it is empty, or
+ * because somebody has paused the printer in Windows. Some drivers count no pages, so not for longer than this.
+ */
+const LONGEST_WAIT_MS = 30 * 60_000
+/**
+ * Most drivers tell a fault only while there is a job: without one the printer looks well, and the next orders
+ * are sent into its jam. So the next job of which no page is out stays, and prints when the fault is cleared;
+ * but not for longer than this.
+ */
+const FAULT_LIMIT_MS = 5 * 60_000
+/** A printer check may start system queries, so only every so many looks at the jobs bring one. */
+const LOOKS_PER_PRINTER_CHECK = 10
+/** After a deletion that has failed: each try starts processes. */
+const DELETION_PAUSE_MS = 60_000
+
+interface FollowingTimes {
+  /** from its first page on, or until it is listed */
+  limitMs: number
+  intervalMs: number
+  /** so long it has to stay away */
+  settleMs: number
+}
+
+interface Check {
+  /** as `performance.now()` gave it */
+  at: number
+  fault: string | undefined
+}
+
+/** Follows a job until it has left its printer's queue for good. Without a job, an empty queue has to do. */
+export class JobFollower {
+  private readonly startedAt = performance.now()
+  private until: number
+  private looks = 0
+  private lastCheckAt = this.startedAt
+  private faultSince: number | undefined
+  private gone: { since: number; isDeleted: boolean } | undefined
+  private nextDeletionAt = this.startedAt
+
+  constructor(
+    private readonly handler: Handler,
+    private readonly printerName: string,
+    private readonly job: SubmittedJob | null,
+    private readonly times: FollowingTimes,
+  ) {
+    this.until = this.startedAt + times.limitMs
+  }
+
+  /** Fails when the print service does not answer before it has listed the job. */
+  async follow(): Promise<JobConfirmResult> {
+    for (; performance.now() <= this.until; await delay(this.times.intervalMs)) {
+      const check = await this.nextCheck()
+      const jobs = await this.listJobs()
+      const end = jobs && (await this.judge(jobs, check))
+      if (end) return end
+    }
+    const isSeen = this.job?.hasEntered !== false
+    return unconfirmed(isSeen ? 'timeout_after_match' : 'no_matching_printjob')
+  }
+
+  /** Each check of the printer comes once, whoever has asked for it; undefined when there is no new one. */
+  private async nextCheck(): Promise<Check | undefined> {
+    const { faults } = this.handler._printerLooks
+    const isDue = ++this.looks >= LOOKS_PER_PRINTER_CHECK
+    const check = isDue
+      ? faults.since(performance.now() - this.times.intervalMs, this.printerName)
+      : faults.latest(this.printerName)
+    if (!check || check.at <= this.lastCheckAt) return undefined
+    this.looks = 0
+    this.lastCheckAt = check.at
+    return { at: check.at, fault: await check.answer }
+  }
+
+  /** Undefined: the print service does not answer now. What it has it keeps, also when it starts anew. */
+  private async listJobs(): Promise<ListedJob[] | undefined> {
+    // One look serves all whose looks would fall together.
+    const since = Math.max(this.startedAt, performance.now() - 0.8 * this.times.intervalMs)
+    try {
+      return await this.handler._printerLooks.jobs.since(since, this.printerName).answer
+    } catch (error) {
+      if (!this.job?.isCounted) throw error
+      this.waitOn()
+      return undefined
+    }
+  }
+
+  /** The time limit begins when the first page is out. */
+  private waitOn() {
+    const now = performance.now()
+    if (this.job?.isWaiting && now - this.startedAt < LONGEST_WAIT_MS) {
+      this.until = now + this.times.limitMs
+    }
+  }
+
+  /** Undefined: it is followed on. */
+  private async judge(jobs: ListedJob[], check: Check | undefined) {
+    const { job } = this
+    const listed = job ? job.find(jobs) : jobs
+    this.waitOn()
+    // Windows may tell of a fault for some seconds after somebody has cleared it.
+    const fault = check && !job?.hasMovedOn(jobs) ? check.fault : undefined
+    if (check) this.faultSince = fault === undefined ? undefined : (this.faultSince ?? check.at)
+    if (job ? job.hasEntered && !listed.some(isPending) : !jobs.length) return this.leave(listed)
+    this.gone = undefined
+    if (fault !== undefined) noteFault(this.handler, this.printerName)
+    return job ? this.deleteIfDue(job, jobs, fault) : undefined
+  }
+
+  private async leave(listed: ListedJob[]): Promise<JobConfirmResult | undefined> {
+    this.gone ??= { since: performance.now(), isDeleted: await this.wasDeleted(listed) }
+    if (this.job && performance.now() - this.gone.since < this.times.settleMs) return undefined
+    return this.gone.isDeleted ? unconfirmed(DELETED) : { confirmed: true }
+  }
+
+  /** A paused printer begins nothing: what leaves its queue without a page was deleted. */
+  private async wasDeleted(listed: ListedJob[]): Promise<boolean> {
+    // What stays in the list as printed has not left it.
+    if (!this.job?.isWaiting || !listed.every(isDeleting)) return false
+    try {
+      return (await this.handler._printersNativeModule?.isPaused?.(this.printerName)) === true
+    } catch {
+      return false
+    }
+  }
+
+  private async deleteIfDue(job: SubmittedJob, jobs: ListedJob[], fault: string | undefined) {
+    const now = performance.now()
+    const isCancelled = job.isCancelled()
+    const hasFault = fault !== undefined
+    const isWitness = hasFault && !isCancelled && job.isNext(jobs)
+    if (isWitness && now - (this.faultSince ?? now) < FAULT_LIMIT_MS) {
+      this.until = now + this.times.limitMs
+      return undefined
+    }
+    // Of a cancelled order nothing is to come out any more, unless it has begun to.
+    const isUnwanted = isCancelled && (job.isWaiting || job.isUntouched)
+    if (!(hasFault || isUnwanted) || now < this.nextDeletionAt) return undefined
+    // The printer may be well again by the time that Windows gets to it.
+    const unlessBegun = job.isUntouched && !isCancelled
+    const removal = await removeJob(this.handler, this.printerName, job, { unlessBegun })
+    if (removal === 'deleted') {
+      const reason = hasFault ? `printer_error_during_print: ${fault}` : CANCELLED
+      return { ...unconfirmed(reason), isUntouched: job.isUntouched }
+    }
+    job.handOver?.isWhole(job.ids)
+    if (removal === 'stays') this.nextDeletionAt = performance.now() + DELETION_PAUSE_MS
+    return undefined
+  }
+}
+
+const unconfirmed = (reason: string) => ({ confirmed: false, reason }) as const
