@@ -82,6 +82,7 @@ test.each(ENDS)('no order is lost or doubled, whenever the program ends: %s', as
       isWanted: random() < 0.5,
       isJammed: random() < 0.5,
       pause: pick(random, [1000, 10_000, 60_000]),
+      rest: pick(random, [20_000, 15 * MINUTE]),
       habit: pick(random, HABITS),
     }
     expect(await live(life, disk), JSON.stringify(life)).toEqual([])

@@ -3,7 +3,13 @@ import { COVER } from './road/test-ledger'
 import type { ListedJob } from './types'
 
 /** What drivers do to the list of their printer's jobs. */
-export const HABITS = ['none', 'counts no pages', 'counts copies', 'keeps printed jobs'] as const
+export const HABITS = [
+  'none',
+  'counts no pages',
+  'counts copies',
+  'keeps printed jobs',
+  'tells no fault',
+] as const
 export type Habit = (typeof HABITS)[number]
 
 interface Job {
@@ -41,6 +47,7 @@ export class SpoolingPrinter {
   constructor(
     readonly name: string,
     private readonly layIntoTray: (sheets: string[]) => void,
+    private readonly showFirstPage: (sheets: string[]) => void,
   ) {}
 
   get isReady() {
@@ -54,7 +61,7 @@ export class SpoolingPrinter {
   }
 
   get looksReady() {
-    return this.works
+    return this.works || this.habit === 'tells no fault'
   }
 
   get isBusy() {
@@ -140,6 +147,7 @@ export class SpoolingPrinter {
       const spent = Math.min(time, pagesIn(job) * PAGE_MS - job.printed)
       time -= spent
       job.printed += spent
+      if (job.printed >= PAGE_MS) this.showFirstPage(job.sheets)
       if (!isOut(job)) break
       this.queue.shift()
       this.kept.push(job)

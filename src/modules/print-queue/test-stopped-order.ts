@@ -59,8 +59,9 @@ export interface Life {
   /** the operator wants interrupted orders printed to their end, or nobody answers */
   isWanted: boolean
   isJammed: boolean
-  /** milliseconds until the next start */
+  /** milliseconds until the next start, and from the last one until the printers are well */
   pause: number
+  rest: number
   habit?: Habit
 }
 
@@ -87,7 +88,12 @@ class StoppedShop extends TestShop {
     super(() => (life.isWanted ? 0.5 : 0.1), 1000, pcDisk)
     this.isCalm = true
     this.spooling = ['Front Desk Laser', 'Photo Corner'].map(
-      (name) => new SpoolingPrinter(name, (sheets) => this.ledger.layIntoTray(sheets)),
+      (name) =>
+        new SpoolingPrinter(
+          name,
+          (sheets) => this.ledger.layIntoTray(sheets),
+          (sheets) => this.ledger.seeFirstPage(sheets),
+        ),
     )
     for (const printer of this.spooling) printer.habit = life.habit ?? 'none'
     this.printers = this.spooling as unknown as TestPrinter[]
@@ -245,7 +251,7 @@ export async function live(life: Life, disk: MemoryDisk) {
     await shop.pass(how, life.pause)
     program = await startProgram(shop, disk)
   }
-  await wind(20_000)
+  await wind(life.rest)
   for (const printer of shop.printers) printer.isReady = true
   for (let minute = 0; minute < 20 && program.store.queue.length; minute++) await wind(MINUTE)
   await wind(3 * MINUTE)
