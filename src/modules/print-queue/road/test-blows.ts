@@ -25,11 +25,18 @@ export async function strikeSpooler(shop: TestShop) {
   ledger.tellAll('the print service is back')
 }
 
-/** The shopkeeper deletes one job in Windows' own window, or all of them. */
+/** The shopkeeper deletes one job in Windows' own window, or all of them. Some pause the printer for that. */
 export function clearJobs({ random, ledger }: TestShop, printer: TestPrinter) {
   const ids = printer.jobs.map(({ Id }) => Number(Id))
   const chosen = random() < 0.5 ? ids : ids.slice(-1)
-  for (const id of chosen) ledger.throwAway(printer.cancel(id))
+  printer.isPaused = random() < 0.5
+  for (const id of chosen) {
+    const isSeen = printer.isPaused && printer.isWaiting(id) && printer.habit !== 'answers late'
+    ledger.throwAway(printer.cancel(id), isSeen)
+  }
+  setTimeout(() => {
+    printer.isPaused = false
+  }, 5000)
 }
 
 export async function strikeDisk({ random, ledger }: TestShop, disk: MemoryDisk) {

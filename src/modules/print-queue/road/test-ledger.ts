@@ -13,8 +13,10 @@ export interface Part {
   awaitedSince?: number | undefined
   /** since then the first page of its document is out */
   firstPageAt?: number | undefined
-  /** somebody has deleted its job in Windows' own window, and nobody can tell that from a print */
+  /** somebody has deleted its job in Windows' own window */
   isThrownAway?: true
+  /** … and nobody can tell that from a print */
+  isUnseen?: boolean
 }
 
 /** By the operator or by the cloud. A crash can undo it until it is told to be done. */
@@ -183,7 +185,7 @@ export class Ledger {
   hearOfItem(name: string, status: unknown) {
     const [order, part] = this.lookUp(name)
     this.tell(name, `is reported as ${status}`)
-    const isExcused = order.isCancelled || part.isThrownAway
+    const isExcused = order.isCancelled || part.isUnseen
     const isLost = part.isDue && !part.isAtPrinter
     if (status === 'completed' && (isLost || isStillAwaited(part)) && !isExcused) {
       this.complain(name, 'is reported as printed')
@@ -200,9 +202,10 @@ export class Ledger {
   }
 
   /** The shopkeeper has deleted its job himself. */
-  throwAway(names: string[]) {
+  throwAway(names: string[], isSeen: boolean) {
     this.handBack(names)
-    for (const name of names) this.lookUp(name)[1].isThrownAway = true
+    const thrownAway = { isThrownAway: true, isUnseen: !isSeen }
+    for (const name of names) Object.assign(this.lookUp(name)[1], thrownAway)
   }
 
   seeFirstPage(names: string[]) {
@@ -244,8 +247,8 @@ export class Ledger {
     for (const task of allOf(store)) {
       for (const { order_item_id, status } of task.items ?? []) {
         const name = String(order_item_id)
-        const { papers, isThrownAway } = this.lookUp(name)[1]
-        if (status === 'completed' && !papers && !isThrownAway) {
+        const { papers, isUnseen } = this.lookUp(name)[1]
+        if (status === 'completed' && !papers && !isUnseen) {
           this.complain(name, 'is called printed')
         }
       }

@@ -87,6 +87,7 @@ export function testPc(world: World) {
       const { jobs, habit } = printer(name)
       return habit === 'answers late' ? delay(30_000).then(() => jobs) : jobs
     },
+    isPaused: (name) => printer(name).isPaused,
   }
 
   const pdfWorker = {

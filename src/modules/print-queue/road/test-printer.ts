@@ -37,6 +37,7 @@ export class TestPrinter {
   private readonly queue: PrinterJob[] = []
   private seen = performance.now()
   private ready = true
+  private paused = false
   private readonly printed: PrinterJob[] = []
   habit: (typeof HABITS)[number] = 'none'
 
@@ -55,6 +56,16 @@ export class TestPrinter {
     this.ready = ready
   }
 
+  /** Somebody has paused it in Windows: what has begun comes out. */
+  get isPaused() {
+    return this.paused
+  }
+
+  set isPaused(paused: boolean) {
+    this.look()
+    this.paused = paused
+  }
+
   /** What Windows says of it. */
   get looksReady() {
     return this.ready || this.habit === 'tells no fault'
@@ -67,6 +78,11 @@ export class TestPrinter {
   /** What the printer has begun and not ended. */
   get begun(): string[] {
     return this.look().find(hasBegun)?.parts ?? []
+  }
+
+  /** Windows has all of the job, and nothing has come of it. */
+  isWaiting(id: number) {
+    return this.look().some((job) => job.id === id && job.isWhole && !hasBegun(job))
   }
 
   /** What Windows lists. */
@@ -116,6 +132,7 @@ export class TestPrinter {
     let time = performance.now() - this.seen
     this.seen = performance.now()
     for (let job = this.queue[0]; this.ready && job?.isWhole && time > 0; job = this.queue[0]) {
+      if (this.paused && !hasBegun(job)) break
       const spent = Math.min(time, job.left)
       time -= spent
       job.left -= spent
