@@ -11,14 +11,16 @@ interface Ending {
 }
 
 /**
- * Sees submitted jobs through while the printer's loop goes on to its next task. Whatever happens, the
- * run's files go and the task is released, once. Never fails.
+ * Sees submitted jobs through while the printer's loop goes on to its next task. Whatever happens, the task is
+ * released, once. Never fails.
  */
 export async function endInBackground(
   handler: Handler,
   run: PrintRun,
   settle: () => Promise<Ending>,
 ): Promise<TaskExecutionResult> {
+  // Windows has copied them. A rush of orders that waits for paper would fill the disk.
+  run.deleteFiles()
   let result: TaskExecutionResult | undefined
   try {
     const ending = await settle()
@@ -30,7 +32,6 @@ export async function endInBackground(
     // A settled task may have left the queue, and even be back: it is touched no more.
     result ??= await releaseToQueue(handler, run, error)
   }
-  run.deleteFiles()
   await handler._finalizeBackgroundTask(run.task)
   return result
 }
