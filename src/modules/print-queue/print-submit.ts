@@ -77,7 +77,7 @@ export const printSubmit = {
         if (this._handOvers.areStopped) spooling.isWhole = wasWhole
         if (spooling.isWhole) job.handOver?.isWhole(job.ids)
       } catch {
-        // The spooler does not answer now.
+        spooling.interrupt()
       }
     }
     for (;;) {

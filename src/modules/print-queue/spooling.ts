@@ -9,6 +9,7 @@ export class Spooling {
   #pages = 0
   /** since the look before */
   #newPages = 0
+  #isInterrupted = false
 
   constructor(
     private readonly job: SubmittedJob,
@@ -25,6 +26,7 @@ export class Spooling {
     }
     const pages = listed.reduce((sum, { TotalPages }) => sum + Number(TotalPages ?? 0), 0)
     if (pages > this.#pages) this.lastPageAt = performance.now()
+    this.#isInterrupted = false
     if (!isOver) this.isWhole = !listed.some(isSpooling)
     else if (pages >= this.pageCount) this.isWhole = true
     this.#newPages = pages - this.#pages
@@ -32,11 +34,17 @@ export class Spooling {
     this.#pages = listed.some(isDeleting) ? 0 : pages
   }
 
+  /** The print service does not answer: what it has not got whole by now, it forgets when it starts anew. */
+  interrupt() {
+    this.#isInterrupted = true
+  }
+
   /**
    * A fast printer takes a job away with its last pages, before anybody sees it whole. One that went while
    * many of them were missing was deleted, by the shopkeeper or by the viewer.
    */
   private wasNearlyWhole() {
+    if (this.#isInterrupted) return false
     const missing = this.pageCount - this.#pages
     // What comes between two looks, and what was not listed yet at the last one.
     return missing <= this.#pages && missing <= 2 * Math.max(1, this.#newPages)

@@ -247,8 +247,8 @@ export class Ledger {
     for (const task of allOf(store)) {
       for (const { order_item_id, status } of task.items ?? []) {
         const name = String(order_item_id)
-        const { papers, isUnseen } = this.lookUp(name)[1]
-        if (status === 'completed' && !papers && !isUnseen) {
+        const [{ isCancelled }, { papers, isUnseen }] = this.lookUp(name)
+        if (status === 'completed' && !papers && !isUnseen && !isCancelled) {
           this.complain(name, 'is called printed')
         }
       }
