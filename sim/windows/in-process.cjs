@@ -1,7 +1,11 @@
 // Answers a child process that was never started.
+const { ChildProcess } = require('node:child_process')
 const { PassThrough } = require('node:stream')
 const { finished } = require('node:stream/promises')
 const { toBytes } = require('./command.cjs')
+
+/** The platform's own, before the commands of the PC take its place. */
+const { spawn } = ChildProcess.prototype
 
 /** Higher than any id that the system below gives. */
 let lastPid = 2 ** 23
@@ -79,13 +83,12 @@ function answerChild(child, script, { file, args, envPairs = [], stdio = 'pipe' 
 
 /**
  * The native half of a child is freed after its process has ended, and one without a process would keep the
- * child for ever. A start that fails at once is as good as an end.
+ * child for ever. A start that fails at once, since no input has such a number, is as good as an end.
  */
 function letGoOfProcess(child) {
-  const nowhere = { type: 'fd', fd: -1 }
-  child._handle.spawn({ file: '-', args: [], envPairs: [], stdio: [nowhere] })
-  child._handle.close()
-  child._handle = null
+  try {
+    spawn.call(child, { file: '-', stdio: [{ fd: -1 }, 'ignore', 'ignore'] })
+  } catch {}
 }
 
 module.exports = { answerChild, killHere }
