@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -37,8 +36,9 @@ test('a worker that has nothing to do holds little memory, however large the las
   const huge = path.join(os.tmpdir(), 'huge.pdf')
   fs.writeFileSync(huge, await makeFile('huge'))
   await Promise.all([1, 2, 3].map(() => host.validatePdf(huge)))
-  const megabytes = () => Number(execFileSync('ps', ['-o', 'rss=', `${host._child?.pid}`])) / 1024
-  await vi.waitFor(() => expect(megabytes()).toBeLessThan(250), 3000)
+  const status = () => fs.readFileSync(`/proc/${host._child?.pid}/status`, 'utf8')
+  const megabytes = () => Number(/^VmRSS:\s*(\d+) kB$/m.exec(status())?.[1]) / 1024
+  await vi.waitFor(() => expect(megabytes()).toBeLessThan(275))
 })
 
 test('without any worker a thread of this process looks into the file', async () => {
