@@ -90,10 +90,15 @@ function temporaryFolder() {
   const folder = fs.realpathSync(os.tmpdir())
   for (const name of fs.readdirSync(folder)) {
     const owner = /^shop pc-(\d+)-/.exec(name)?.[1]
-    if (owner && !isRunning(Number(owner))) removePc(shopPc(path.join(folder, name)))
+    const pc = shopPc(path.join(folder, name))
+    if (owner && !isRunning(Number(owner)) && isOurs(pc.root)) removePc(pc)
   }
   return fs.mkdtempSync(path.join(folder, `shop pc-${process.pid}-`))
 }
+
+/** That of another user of this machine cannot be removed. */
+const isOurs = (folder: string) =>
+  fs.statSync(folder, { throwIfNoEntry: false })?.uid === process.getuid?.()
 
 /** Removes a PC; helper programs that still run on it end by themselves when its folder is gone. */
 export function removePc(pc: ShopPc) {
