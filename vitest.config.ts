@@ -71,8 +71,13 @@ export default defineConfig({
           globalSetup: ['tests/built.ts'],
           alias: [pdfLib],
           ...limits(5),
-          // What is to outlive the program gets a process all the same.
-          env: { SIM_COMMANDS: 'in-process' },
+          env: {
+            // What is to outlive the program gets a process all the same.
+            SIM_COMMANDS: 'in-process',
+            // As bare as a container's, behind a company's proxy: the simulated shop needs neither.
+            LC_ALL: 'C',
+            http_proxy: 'http://127.0.0.1:9',
+          },
         },
       },
     ],

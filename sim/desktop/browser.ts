@@ -33,6 +33,8 @@ async function start() {
   // Standard output is shared, so whoever reads this program's output knows when all of it has ended.
   const chromium = spawn(chromiumCommand(), options(profile), {
     stdio: ['ignore', 'inherit', 'ignore', 'pipe', 'pipe'],
+    // Without such a locale, as in most containers, it keeps only the Latin letters of a file's name.
+    env: { ...process.env, LC_ALL: 'C.UTF-8' },
   })
   fs.writeFileSync(ownerFile(profile), String(chromium.pid))
   const [, , , output, input] = chromium.stdio

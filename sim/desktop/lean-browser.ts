@@ -13,4 +13,6 @@ const UNSEEN = [
 export const leanOptions = ({ without = [] as string[], also = [] as string[] } = {}) => [
   `--disable-features=${[...UNSEEN, ...without].join(',')}`,
   `--enable-features=${['NetworkServiceInProcess2', ...also].join(',')}`,
+  // The simulated hosts are on this machine, whatever leads out of a company's network.
+  '--proxy-server=direct://',
 ]
