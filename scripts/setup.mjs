@@ -32,18 +32,25 @@ function checkNode() {
   }
 }
 
-function installPackages() {
-  const wanted = fs.statSync(path.join(root, 'package-lock.json')).mtimeMs
-  const installed = fs.statSync(path.join(root, 'node_modules/.package-lock.json'), {
-    throwIfNoEntry: false,
+/** Tells whether the packages of a folder are there, as its list wants them; npm keeps a list of its own. */
+export function hasPackages(folder) {
+  const read = (list) => JSON.parse(fs.readFileSync(path.join(folder, list), 'utf8')).packages
+  if (!fs.existsSync(path.join(folder, 'node_modules/.package-lock.json'))) return false
+  const { '': _, ...wanted } = read('package-lock.json')
+  const found = read('node_modules/.package-lock.json')
+  return Object.keys({ ...wanted, ...found }).every((place) => {
+    // for another system
+    if (!found[place]) return wanted[place].optional
+    return found[place].integrity === wanted[place]?.integrity
   })
-  if (installed && installed.mtimeMs >= wanted) return
+}
+
+function installPackages() {
+  if (hasPackages(root)) return
   console.log('Installing packages …')
   if (!run('npm', ['ci', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error'])) {
     give('The packages could not be installed: check the network and run the command again')
   }
-  const now = new Date()
-  fs.utimesSync(path.join(root, 'node_modules/.package-lock.json'), now, now)
 }
 
 const onPath = (name) =>
