@@ -57,7 +57,7 @@ async function start() {
  * can do that; it ends as soon as the running browser has taken the job over.
  */
 export function openAppWindow(url: string) {
-  const args = [...asRoot(), `--user-data-dir=${profileFolder()}`, `--app=${url}`]
+  const args = [...OPEN, `--user-data-dir=${profileFolder()}`, `--app=${url}`]
   spawn(chromiumCommand(), args, { stdio: 'ignore' })
 }
 
@@ -68,13 +68,14 @@ function chromiumCommand(): string {
   process.exit(1)
 }
 
-const asRoot = () => (process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : [])
+/** Neither root nor most containers can have a sandbox, and these pages are the shop's own. */
+const OPEN = ['--no-sandbox', '--test-type']
 
 function options(profile: string): string[] {
   const hosts = [process.env.SIM_HOSTS, 'MAP * ~NOTFOUND', 'EXCLUDE localhost', 'EXCLUDE 127.0.0.1']
   return [
     ...(onScreen ? ['--keep-alive-for-test'] : ['--headless', '--disable-gpu']),
-    ...asRoot(),
+    ...OPEN,
     '--remote-debugging-pipe',
     '--remote-debugging-port=0',
     '--no-startup-window',
