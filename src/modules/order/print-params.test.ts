@@ -36,6 +36,18 @@ const parsed = {
   method: '',
   format_size: 6,
 }
+/** differs from the product in everything */
+const ordered = {
+  copy_num: 3,
+  page_range: '2',
+  shrink: '2-1',
+  page_total: 1,
+  paper_size: 'A5',
+  color_type: 'hb',
+  print_way: 'dm',
+  method: 'zd',
+  format_size: 5,
+}
 
 test.each<[string, object | undefined, unknown, object]>([
   ['nothing', undefined, undefined, DEFAULTS],
@@ -49,6 +61,7 @@ test.each<[string, object | undefined, unknown, object]>([
     content,
     { ...parsed, shrink: '0', paper_size: 'A5' },
   ],
+  ['an order that says all by itself', ordered, content, { ...ordered, copy_num: 12 }],
   ['a code of the terminal', {}, { shrink: '9-1' }, { ...DEFAULTS, shrink: '9-1' }],
   [
     'papers that are no texts',
