@@ -73,7 +73,9 @@ async function writeHeader() {
 function compile(script, more = {}) {
   const given = Object.entries({ ...defines, ...more }).map(([name, value]) => `-D${name}=${value}`)
   const args = ['-V2', '-WX', '-INPUTCHARSET', 'UTF8', ...given, `-XOutFile "${at('setup')}"`, '-']
-  const options = { cwd: at('nsis'), input: script, encoding: 'utf8' }
+  // It reads Chinese names only in such a locale, which many machines do not set.
+  const env = { ...process.env, LC_ALL: 'C.UTF-8' }
+  const options = { cwd: at('nsis'), input: script, encoding: 'utf8', env }
   const { error, status, stdout, stderr } = spawnSync('makensis', args, options)
   return status === 0 ? [] : [error?.message ?? `${stdout}${stderr}`]
 }
