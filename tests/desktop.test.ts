@@ -266,6 +266,10 @@ test('a relaunched program finds what its page has stored', async () => {
   const { terminal, page } = await start()
   const first = await terminal.event('start')
   await page.evaluate(() => localStorage.setItem('login', 'kept'))
+  // What a busy browser has only just heard can be lost with it.
+  const store = path.join(terminal.pc.root, 'desktop/browser/Default/Local Storage/leveldb')
+  const isOnDisk = (name: string) => fs.readFileSync(path.join(store, name)).includes('login')
+  await expect.poll(() => fs.readdirSync(store).some(isOnDisk)).toBe(true)
   await inMain(page, ({ app }) => {
     app.relaunch()
     app.exit(3)

@@ -93,6 +93,8 @@ function options(profile: string): string[] {
     '--allow-file-access-from-files',
     '--autoplay-policy=no-user-gesture-required',
     '--password-store=basic',
+    // What a page stores is on disk within a second.
+    '--enable-aggressive-domstorage-flushing',
     `--host-resolver-rules=${hosts.filter(Boolean).join(', ')}`,
     `--user-data-dir=${profile}`,
   ]
