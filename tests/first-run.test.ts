@@ -1,5 +1,4 @@
 import fs from 'node:fs'
-import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { Cloud } from '../sim/cloud'
@@ -8,6 +7,7 @@ import type { ShopPc } from '../sim/pc'
 import { changePrinter, paperOf } from '../sim/printers'
 import { startShop } from '../sim/shop'
 import { picture } from './pictures'
+import { filesWith } from './state'
 
 const LASER = 'Front Desk Laser'
 const NEWCOMER = '13811112222'
@@ -76,14 +76,6 @@ async function printsOrders(cloud: Cloud, pc: ShopPc) {
   const sheets = await readSheets(fs.readFileSync(paper?.file ?? ''))
   expect(sheets.flatMap(({ pages }) => pages).map(({ order }) => order)).toContain(String(order_id))
 }
-
-/** The files below a folder that hold a text. */
-const filesWith = (folder: string, text: string) =>
-  fs
-    .readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => path.join(parentPath, name))
-    .filter((file) => fs.readFileSync(file).includes(text))
 
 test.concurrent('a new merchant registers, opens a store, and prints the first order', async () => {
   const password = '903175'

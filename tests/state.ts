@@ -21,13 +21,18 @@ export function readData(pc: ShopPc, name: string): any {
   return JSON.parse(fs.readFileSync(path.join(dataFolder(pc), name), 'utf8'))
 }
 
-/** The files below a folder that hold a text: a secret must be in none. */
-export const filesWith = (folder: string, text: string) =>
-  fs
-    .readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => path.join(parentPath, name))
-    .filter((file) => fs.readFileSync(file).includes(text))
+/** The files below a folder that hold a text: a secret must be in none. The program may go on meanwhile. */
+export const filesWith = (folder: string, text: string): string[] =>
+  fs.readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const file = path.join(folder, entry.name)
+    try {
+      if (entry.isDirectory()) return filesWith(file, text)
+      return entry.isFile() && fs.readFileSync(file).includes(text) ? [file] : []
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
+      throw error
+    }
+  })
 
 interface LogLine {
   ts: string
