@@ -108,7 +108,8 @@ function askWhatWasMissed(client: Client) {
 }
 
 /** Completes when nothing that was said before can touch the order any more. */
-async function prepare(client: Client, { message, own }: Intake, frame: OrderFrame) {
+async function prepare(client: Client, intake: Intake, frame: OrderFrame) {
+  const { message, own } = intake
   const isUnanswered = !client.offlineMessages.isAnswered
   // What was missed before this push may be about something that is here of its order.
   const isUnclear = isUnanswered && client.queueStore.isHere(message.order_id, numberOf(message))
@@ -118,16 +119,19 @@ async function prepare(client: Client, { message, own }: Intake, frame: OrderFra
     getOrderAbandon().whenTakenBack(message.order_id),
   ])
   // Only now it is known whether what lies here of the order is still good.
-  return fetchOrder(client, message, frame)
+  return fetchOrder(client, intake, frame)
 }
 
 /** Completes with the order as its task is built from it, when all its files are on disk, and with their folder. */
-async function fetchOrder(client: Client, message: SoundMessage, frame: OrderFrame) {
+async function fetchOrder(client: Client, intake: Intake, frame: OrderFrame) {
+  const { message } = intake
   const { order_id, order_data } = message
   const place = placeOf(order_id, order_data)
   warmUpGate(place.targetPrinter || 'default')
   await ownTurn()
   const fileSaveDir = await client.getFileSaveDir()
+  // The next push would go on with the folder that is opened here.
+  if (intake.isStopped) return undefined
   const usual = taskFolder(fileSaveDir, place.orderSn, place.targetPrinter ?? undefined)
   const here = client.queueStore.entriesOf(String(order_id), idText(numberOf(message)))
   const folder = client._taskFolders.open(frame, usual, here)

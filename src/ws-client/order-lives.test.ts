@@ -63,6 +63,7 @@ const FOUND_SINCE: [string, number, Manner?][] = [
     102548,
     { datesOrders: true, repeatsFirst: true },
   ],
+  ['an intake that goes on after its order was taken back', 261, { hasLongDays: true }],
 ]
 
 test.each(FOUND_SINCE)('%s does no harm', async (_fault, life, manner) => {
@@ -106,6 +107,25 @@ describe.each<[string, Manner]>([
   [
     'sends an order again as it came first, with a new time',
     { datesOrders: true, repeatsFirst: true },
+  ],
+  ['loses files and goes on for days', { hasLongDays: true }],
+  [
+    'does so and sends an order again as it came first',
+    { hasLongDays: true, datesOrders: true, repeatsFirst: true },
+  ],
+  [
+    'does so and names an order by its number only',
+    {
+      hasLongDays: true,
+      says: (frame) => (isOrderNotice(frame) ? { ...frame, order_id: undefined } : frame),
+    },
+  ],
+  [
+    'does so and names an order by its id only',
+    {
+      hasLongDays: true,
+      says: (frame) => (isOrderNotice(frame) ? { ...frame, order_sn: undefined } : frame),
+    },
   ],
 ])('a server that %s', (_, manner) => {
   test.each(firstLives(LIVES, 100))('loses no order in the lives from %i on', (first) =>

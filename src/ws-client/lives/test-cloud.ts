@@ -28,6 +28,8 @@ export interface Manner {
   datesOrders?: true
   /** an order that is sent again comes as it came first, also after a reprint */
   repeatsFirst?: true
+  /** at times its files do not come though the link is up, and days pass */
+  hasLongDays?: true
 }
 
 /** The simulated cloud's order server and its outbox address, reached without a network. It outlives every program. */

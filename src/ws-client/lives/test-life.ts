@@ -1,4 +1,5 @@
 import fs from 'node:fs'
+import { vi } from 'vitest'
 import { groupsOf } from '../../../sim/cloud/orders/kept-orders'
 import { wind } from '../../modules/print-queue/road/test-clock'
 import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
@@ -27,7 +28,12 @@ export class Life {
     private readonly longestPrint = MINUTE,
   ) {
     this.cloud = new TestCloud(random, manner)
-    this.ledger.forgivesReturns = manner !== undefined
+    const { hasLongDays, ...habits } = manner ?? {}
+    this.ledger.forgivesReturns = Object.keys(habits).length > 0
+    if (hasLongDays) {
+      const loseFiles = () => this.loseFiles()
+      this.steps.push(loseFiles, loseFiles, () => this.passDay())
+    }
     this.cloud.onGivenUp = (orderId) => this.noteGivenUp(orderId)
     this.cloud.onSentAgain = ({ order_id, order_data }, sentAt) => {
       const part = this.ledger.partOf({ ...(order_data as object), order_id } as PrintTask)
@@ -50,6 +56,9 @@ export class Life {
       await this.print()
       await this.settle()
     }
+    for (let wait = 0; wait < 60 && this.terminal.untold.length; wait++) await wind(MINUTE)
+    const { untold } = this.terminal
+    if (untold.length) ledger.complain(`the cloud never hears how order ${untold} has ended`)
     return ledger.faults
   }
 
@@ -191,6 +200,22 @@ export class Life {
     this.ledger.tell(`the cloud hears that order ${orderId} is given up`)
     for (const part of this.ledger.parts) {
       if (part.orderId === Number(orderId) && part.done < part.asks.length) part.isDoubtful = true
+    }
+  }
+
+  private loseFiles() {
+    this.ledger.tell('order files do not come')
+    this.cloud.isApiThere = false
+  }
+
+  /** The next record takes the old ones away, and the program's next start forgets what it knew beyond them. */
+  private async passDay() {
+    if (!this.cloud.isLinkThere || !this.cloud.isApiThere) return
+    await this.settle()
+    this.ledger.tell('a day passes')
+    vi.setSystemTime(Date.now() + 25 * 60 * MINUTE)
+    for (const part of this.ledger.parts) {
+      if (part.done >= part.asks.length) part.isDoubtful = true
     }
   }
 

@@ -2,6 +2,7 @@ import type { BrowserWindow } from 'electron'
 import { vi } from 'vitest'
 import { getDefaultStoragePath } from '../../modules/order/offline-messages'
 import { OrderAbandon } from '../../modules/order/order-abandon'
+import { findDueReports } from '../../modules/print-queue/due-reports'
 import { completeItem, failItem } from '../../modules/print-queue/item-states'
 import { breathe, forgetTimers, wind } from '../../modules/print-queue/road/test-clock'
 import { running } from '../../modules/print-queue/road/test-mocks'
@@ -90,6 +91,10 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk, longestP
     get isIdle() {
       if (!client || client._intakes.size) return false
       return client.offlineMessages.messages.every(({ processed }) => processed)
+    },
+    /** orders of which the cloud has yet to hear how they ended */
+    get untold() {
+      return [...findDueReports(store, () => true).values()].map(({ task }) => task.order_id)
     },
     /** The server has told all, and the cloud has heard all. */
     get isUpToDate() {
