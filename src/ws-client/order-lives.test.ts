@@ -64,6 +64,7 @@ const FOUND_SINCE: [string, number, Manner?][] = [
     { datesOrders: true, repeatsFirst: true },
   ],
   ['an intake that goes on after its order was taken back', 261, { hasLongDays: true }],
+  ['a reprint of an old order that a stop has interrupted', 2075, { hasLongDays: true }],
 ]
 
 test.each(FOUND_SINCE)('%s does no harm', async (_fault, life, manner) => {

@@ -22,6 +22,11 @@ test.each<[string, Partial<PrintTask>, 'added' | 'replaced' | 'skipped']>([
   ['prints for long', { id: 'held', createdAt: ago(31), status: 'processing' }, 'skipped'],
   ['has failed', { createdAt: ago(31), status: 'failed' }, 'skipped'],
   ['has partly come out', { status: 'received', items: [{ status: 'completed' }, {}] }, 'added'],
+  [
+    'may come out since a stop',
+    { createdAt: ago(31), status: 'received', wasProcessing: true },
+    'added',
+  ],
   ['is of another printer', { group_id: 3, createdAt: ago(31), status: 'received' }, 'added'],
   ['is of every printer', { group_id: '', createdAt: ago(5), status: 'received' }, 'skipped'],
   [

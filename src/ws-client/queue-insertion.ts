@@ -36,8 +36,9 @@ export const queueInsertion = {
     })
     // A clock that was set back can bring the time of an earlier run again.
     while (isIdTaken(store, task.id)) task.id = nextTaskId(orderId, place.targetPrinter)
-    // What has come out of a task would be missing in a reprint for which it stands.
-    const queued = store.queue.find((entry) => isSamePart(entry, task) && !hasPrinted(entry))
+    // What has come out of a task, or does so since a stop, would be missing in a reprint for which it stands.
+    const isUntouched = (entry: PrintTask) => !hasPrinted(entry) && !entry.wasProcessing
+    const queued = store.queue.find((entry) => isSamePart(entry, task) && isUntouched(entry))
     if (queued && !isStuck(queued)) {
       // It stands for this push, too: the same one may come again when the task is long printed.
       await store.changeQueue(() => {
