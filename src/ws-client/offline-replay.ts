@@ -102,9 +102,7 @@ export const offlineReplay = {
     if (!this.queueManager) return false
     this.isAppStartingUp = false
     for (const { order_sn, order_no, order_id, id } of this.queueManager.queue) {
-      for (const key of [order_sn || order_no, order_id || id]) {
-        if (key) this.notifiedOrdersCache.add(String(key))
-      }
+      this.markOrderAsNotified(order_id || id, order_sn || order_no)
     }
     this.notifyQueueUpdate()
     return true

@@ -200,6 +200,30 @@ test.each<[string, (id: string, list: 'success' | 'failed') => unknown]>([
   },
 )
 
+test.each(['order_id', 'order_sn'] as const)(
+  'an order prints that is pushed again a day after its print, cancelled by its %s alone',
+  async (name) => {
+    const client = await shop.linkUp()
+    for (const data of [{}, { group_id: undefined }]) {
+      const order_id = await takeOrder({ data })
+      const { message } = cloud.store.orders.at(-1) ?? expect.fail('the cloud knows no order')
+      // Now its group is known, too.
+      cloud.changeOrder(order_id, 'again')
+      await shop.hear('order is through')
+      const [task = { id: '' }] = store.queue
+      const items = task.items?.map((item) => ({ ...item, status: 'completed' as const }))
+      await store.archive({ ...task, items }, 'success')
+      vi.setSystemTime(Date.now() + 24 * 60 * 60_000)
+      await store.archive({ id: 'another' }, 'success')
+      await client.handleCancelPrintOrder({ type: 'cancel_print_order', [name]: task[name] })
+      cloud.push(device, { ...message, timestamp: 'later' })
+      await shop.hear('order is through')
+      expect(store.queue).toMatchObject([{ order_id }])
+      await store.writeQueueData({})
+    }
+  },
+)
+
 test.each([
   { what: 'was cancelled', action: 'cancel', told: 'cancel-order-processed', prints: 1 },
   { what: 'went elsewhere', action: 'withdraw-reprint', told: 'print-queue-updated', prints: 0 },

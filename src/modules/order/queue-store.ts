@@ -65,6 +65,8 @@ export class QueueStore {
   readonly queueManager: UnifiedQueueManager | null
   /** ids, numbers and groups of orders that were queued; the oldest go first */
   readonly notifiedCache: Set<string>
+  /** The id of an order by its number, and the other way round. They outlast its records, as the cache does. */
+  private readonly otherNames = new Map<string, string>()
 
   constructor({
     storagePath = resolveQueueStoragePath(),
@@ -102,7 +104,8 @@ export class QueueStore {
       (task) => isMeant(task) && isSameGroup(task.group_id, groupId),
     )
     if (queued) {
-      for (const key of [id, sn, groupKey]) if (key) this.notifiedCache.add(key)
+      this.markOrderAsNotified(id, sn)
+      if (groupKey) this.notifiedCache.add(groupKey)
       return QUEUED
     }
     const records = this.getRecords()
@@ -152,11 +155,12 @@ export class QueueStore {
   }
 
   markOrderAsNotified(orderId: CloudId, orderSn?: CloudId | null): void {
-    this.notifiedCache.add(textOf(orderId))
-    if (orderSn) this.notifiedCache.add(textOf(orderSn))
+    const [id, sn] = [textOf(orderId), textOf(orderSn)]
+    for (const name of [id, sn]) if (name) this.notifiedCache.add(name)
+    if (id && sn) this.otherNames.set(id, sn).set(sn, id)
     for (const oldest of this.notifiedCache) {
       if (this.notifiedCache.size <= MAX_NOTIFIED_CACHE_SIZE) break
-      this.notifiedCache.delete(oldest)
+      this.forgetKey(oldest)
     }
   }
 
@@ -174,20 +178,26 @@ export class QueueStore {
       const keys = [groupKeyOf(id, sn, group_id), groupKeyOf(id, '', group_id)]
       // Who asks without a group means any of them.
       if (!others.length) keys.push(id, sn)
-      for (const key of keys) this.notifiedCache.delete(key)
+      for (const key of keys) this.forgetKey(key)
     } else this.forgetOrder(id, sn)
   }
 
   /**
-   * An order that is cancelled or completed prints when it is pushed again, whichever group it is. To be
-   * called while its tasks are still here: a notice may give one name only, and groups go by the other.
+   * An order that is cancelled or completed prints when it is pushed again, whichever group it is. A notice may give
+   * one name only, and groups go by the other.
    */
   forgetOrder(orderId: string, orderSn: string): void {
     const names = new Set([orderId, orderSn])
     for (const { order_id, order_sn } of this.entriesOf(orderId, orderSn)) {
       names.add(textOf(order_id)).add(textOf(order_sn))
     }
-    for (const key of this.keysOf([...names])) this.notifiedCache.delete(key)
+    for (const name of [...names]) names.add(textOf(this.otherNames.get(name)))
+    for (const key of this.keysOf([...names])) this.forgetKey(key)
+  }
+
+  private forgetKey(key: string) {
+    this.notifiedCache.delete(key)
+    this.otherNames.delete(key)
   }
 
   private keysOf(names: string[]) {
