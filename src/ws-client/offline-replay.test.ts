@@ -163,6 +163,14 @@ test('an order may have been pushed anew until the link has told what was missed
   expect(mayBe()).toBe(true)
 })
 
+test('a part of an order that does not come holds up no report about another one', async () => {
+  const client = await shop.linkUp()
+  client.offlineMessages.add({ type: 'new_print_order', order_id: 7, order_data: { group_id: 2 } })
+  const mayBe = (group_id: number) =>
+    client.mayBePushedAnew({ id: 'failed', order_id: 7, group_id })
+  expect([mayBe(1), mayBe(2)]).toEqual([false, true])
+})
+
 test('for a shop that starts anew, orders on their way and missed ones are dropped unconfirmed', async () => {
   const client = await shop.linkUp()
   cloud.answer('/files/*', { hang: true })

@@ -56,9 +56,13 @@ const groupOf = ({ order_data }: OrderFrame) => (order_data as OrderData | undef
 export const isNoticeAbout = (message: OrderFrame, notice: OrderFrame): boolean =>
   isOrderNotice(notice) && isSameOrder(message, notice)
 
-/** Whether a message says anything about the order of a task or record. */
-export const isAbout = (message: OrderFrame, { order_id, order_sn, order_no }: PrintTask) =>
-  isSameOrder(message, { order_id, order_sn: order_sn || order_no })
+/** Whether a message says anything about a task or record. An order comes to each printer for itself. */
+export const isAbout = (
+  message: OrderFrame,
+  { order_id, order_sn, order_no, group_id }: PrintTask,
+) =>
+  isSameOrder(message, { order_id, order_sn: order_sn || order_no }) &&
+  isSameGroup(groupOf(message), group_id)
 
 /** Whether two notices say the same of one order, which each may name in its own way. */
 export const isSameSaying = (one: OrderFrame, other: OrderFrame): boolean =>
