@@ -62,6 +62,10 @@ export const offlineReplay = {
       else if (isReplacedBy(order, message)) intake.stop('replaced')
       else if (isOvertakenBy(order, message)) this.offlineMessages.keepReprint(order)
     }
+    // Nor would anybody send one again whose files have not come yet.
+    for (const { ...order } of this._failedIntakes.messages) {
+      if (isOvertakenBy(order, message)) this.offlineMessages.keepReprint(order)
+    }
   },
 
   /**

@@ -1,6 +1,8 @@
 import fs from 'node:fs'
+import path from 'node:path'
 import { vi } from 'vitest'
 import { groupsOf } from '../../../sim/cloud/orders/kept-orders'
+import { getOrCreateDefaultDownloadDir } from '../../modules/auto-print/download-dir'
 import { wind } from '../../modules/print-queue/road/test-clock'
 import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
 import { pick } from '../../modules/test-tools/random-numbers'
@@ -214,8 +216,22 @@ export class Life {
     await this.settle()
     this.ledger.tell('a day passes')
     vi.setSystemTime(Date.now() + 25 * 60 * MINUTE)
+    this.cleanUp()
     for (const part of this.ledger.parts) {
       if (part.done >= part.asks.length) part.isDoubtful = true
+      for (const ask of part.asks) ask.ending = undefined
+    }
+  }
+
+  /** What no queued order needs is gone by then. */
+  private cleanUp() {
+    if (!this.terminal.isIdle) return
+    const items = this.terminal.store.queue.flatMap((task) => task.items ?? [])
+    const needed = new Set(items.map(({ print_url = '' }) => path.dirname(print_url)))
+    const downloads = getOrCreateDefaultDownloadDir()
+    for (const name of fs.readdirSync(downloads)) {
+      const folder = path.join(downloads, name)
+      if (!needed.has(folder)) fs.rmSync(folder, { recursive: true })
     }
   }
 
