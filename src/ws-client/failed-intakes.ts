@@ -4,11 +4,14 @@ import type { SoundMessage } from './known-order'
 const MINUTE = 60_000
 /** By how often an order has failed in a row; the last pause stays. */
 const PAUSES = [1, 5, 15, 30].map((minutes) => minutes * MINUTE)
+/** One that has not come again by then comes no more: the cloud has given it to somebody else. */
+const LONGEST_ABSENCE_MS = 60 * MINUTE
 
 interface Failure {
   message: SoundMessage
   /** in a row */
   times: number
+  latestAt: number
 }
 
 /** Sees to it that orders whose intake failed are asked for again, as long as they go on failing. */
@@ -19,14 +22,18 @@ export class FailedIntakes {
 
   constructor(private readonly askAgain: () => void) {}
 
+  /** Those that the cloud still counts on, as far as anybody can tell. */
   get messages() {
+    for (const [name, { latestAt }] of this.failures) {
+      if (performance.now() - latestAt > LONGEST_ABSENCE_MS) this.failures.delete(name)
+    }
     return [...this.failures.values()].map(({ message }) => message)
   }
 
   noteFailure(message: SoundMessage) {
     const name = nameOf(message)
     const { times } = this.failures.get(name) ?? { times: 0 }
-    this.failures.set(name, { message, times: times + 1 })
+    this.failures.set(name, { message, times: times + 1, latestAt: performance.now() })
     const pause = PAUSES[Math.min(times, PAUSES.length - 1)] ?? MINUTE
     // One question brings all of them.
     if (performance.now() + pause < this.dueAt) this.askAfter(pause)

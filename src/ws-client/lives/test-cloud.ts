@@ -30,6 +30,8 @@ export interface Manner {
   repeatsFirst?: true
   /** at times its files do not come though the link is up, and days pass */
   hasLongDays?: true
+  /** its terminals print again what has failed */
+  retriesFailed?: true
 }
 
 /** The simulated cloud's order server and its outbox address, reached without a network. It outlives every program. */

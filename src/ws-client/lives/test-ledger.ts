@@ -67,6 +67,21 @@ export class Ledger {
     while (part.asks[part.done] && !part.asks[part.done]?.isReprint) part.done++
   }
 
+  /** Nothing has come out of it, and it waits again. */
+  reopen(task: PrintTask) {
+    const part = this.partOf(task)
+    const failed = part.asks.findLastIndex(
+      ({ pushedAt }) => !task.pushed_at || pushedAt.includes(task.pushed_at),
+    )
+    this.tell(`order ${part.orderId}, part ${part.groupId} waits again`)
+    const ask = part.asks[failed]
+    if (ask) ask.ending = undefined
+    // Else the terminal has yet to hear that nobody wants it any more.
+    if (part.ending) return
+    part.done = Math.min(part.done, failed)
+    part.isRecorded = false
+  }
+
   compare(queue: readonly PrintTask[]) {
     for (const part of this.parts) {
       const { orderId, groupId, asks, done, ending } = part

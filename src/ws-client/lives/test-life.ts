@@ -30,8 +30,12 @@ export class Life {
     private readonly longestPrint = MINUTE,
   ) {
     this.cloud = new TestCloud(random, manner)
-    const { hasLongDays, ...habits } = manner ?? {}
+    const { hasLongDays, retriesFailed, ...habits } = manner ?? {}
     this.ledger.forgivesReturns = Object.keys(habits).length > 0
+    if (retriesFailed) {
+      const retry = () => void this.terminal.retryFailed((task) => this.ledger.reopen(task))
+      this.steps.push(retry, retry)
+    }
     if (hasLongDays) {
       const loseFiles = () => this.loseFiles()
       this.steps.push(loseFiles, loseFiles, () => this.passDay())
@@ -58,7 +62,7 @@ export class Life {
       await this.print()
       await this.settle()
     }
-    for (let wait = 0; wait < 60 && this.terminal.untold.length; wait++) await wind(MINUTE)
+    for (let wait = 0; wait < 90 && this.terminal.untold.length; wait++) await wind(MINUTE)
     const { untold } = this.terminal
     if (untold.length) ledger.complain(`the cloud never hears how order ${untold} has ended`)
     return ledger.faults
@@ -223,10 +227,11 @@ export class Life {
     }
   }
 
-  /** What no queued order needs is gone by then. */
+  /** What no order needs that may still print is gone by then. */
   private cleanUp() {
     if (!this.terminal.isIdle) return
-    const items = this.terminal.store.queue.flatMap((task) => task.items ?? [])
+    const { store } = this.terminal
+    const items = [...store.queue, ...store.getRecords().failed].flatMap((task) => task.items ?? [])
     const needed = new Set(items.map(({ print_url = '' }) => path.dirname(print_url)))
     const downloads = getOrCreateDefaultDownloadDir()
     for (const name of fs.readdirSync(downloads)) {

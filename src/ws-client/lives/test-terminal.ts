@@ -110,6 +110,16 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk, longestP
         return true
       })
     },
+    /** What has failed waits again. */
+    async retryFailed(onReturned: (task: PrintTask) => void) {
+      store.requeue = (...record) => {
+        const requeued = UnifiedQueueManager.prototype.requeue.apply(store, record)
+        const task = store.getTask(record[0])
+        if (task) onReturned(task)
+        return requeued
+      }
+      await handler?._scanAndRetryFailed()
+    },
     /** Its paper is coming out. */
     isPrinting: ({ status, wasProcessing }: PrintTask) => status === 'processing' || wasProcessing,
     /** The operator deletes it on the board. */
