@@ -65,6 +65,12 @@ test('the cache answers for the group that it knows, until the order is forgotte
   expect([isKnown(1), isKnown()]).toEqual([false, false])
 })
 
+test('the id of a notified order says nothing about another one with this number', () => {
+  orders.markOrderAsNotified(12, 'P12')
+  const isKnown = (id: number, sn?: string) => orders.isOrderNotified(id, sn).notified
+  expect([isKnown(13, '12'), isKnown(12, 'P12'), isKnown(12)]).toEqual([false, true, true])
+})
+
 test('the cache keeps its newest 5000 names', () => {
   for (let id = 0; id < 2501; id++) orders.markOrderAsNotified(id, `P${id}`)
   expect([

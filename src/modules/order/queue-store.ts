@@ -96,8 +96,10 @@ export class QueueStore {
     const sn = textOf(orderSn)
     const groupKey = hasGroup(groupId) ? groupKeyOf(id, sn, groupId) : null
     // The keys of a first group must not make a later one look queued.
-    const keys = groupKey ? [groupKey] : [id, sn].filter(Boolean)
-    if (keys.some((key) => this.notifiedCache.has(key))) return QUEUED
+    const isNotified = groupKey
+      ? this.notifiedCache.has(groupKey)
+      : this.isNameNotified(id, sn) || this.isNameNotified(sn, id)
+    if (isNotified) return QUEUED
 
     const isMeant = (entry: PrintTask) => matchOrderItem(entry, id, sn)
     const queued = this.getQueueItems().find(
@@ -193,6 +195,12 @@ export class QueueStore {
     }
     for (const name of [...names]) names.add(textOf(this.otherNames.get(name)))
     for (const key of this.keysOf([...names])) this.forgetKey(key)
+  }
+
+  /** The id of one order can be the number of another one. */
+  private isNameNotified(name: string, otherName: string) {
+    const known = this.otherNames.get(name)
+    return this.notifiedCache.has(name) && (!known || !otherName || known === otherName)
   }
 
   private forgetKey(key: string) {
