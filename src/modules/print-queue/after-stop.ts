@@ -210,5 +210,7 @@ function countHandedOver(queue: PrintTask[], taskId: string) {
       completeItem(item)
     }
   }
+  // The rest prints anew, and waits for its printer like any other order.
+  for (const item of task.items ?? []) if (isOpen(item)) item.print_started_time = null
   delete task.handedOver
 }

@@ -176,6 +176,14 @@ test('what the viewer hands over while the question is open is not printed again
   expect(await start(order, true, [5000, end])).toEqual({ ...printed, isAsked: true })
 })
 
+test('an order that prints anew after a stop comes back by itself when its printer fails then', async () => {
+  const begun = { ...item('processing'), print_started_time: new Date(0).toISOString() }
+  await start({ items: [begun], handedOver: [note([0])] }, true)
+  const [waiting] = shop.store.getTask('t')?.items ?? []
+  const failed = { ...waiting, ...item('failed', 'printer_related') }
+  expect(shop.handler._isRevivablePrinterFailure({ id: 't', items: [failed] })).toBe(true)
+})
+
 test('while the print service is on its way up, nobody touches the order', async () => {
   const { handler, store } = shop
   let isThere = false
