@@ -29,14 +29,11 @@ export async function strikeSpooler(shop: TestShop) {
 export function clearJobs({ random, ledger }: TestShop, printer: TestPrinter) {
   const ids = printer.jobs.map(({ Id }) => Number(Id))
   const chosen = random() < 0.5 ? ids : ids.slice(-1)
-  printer.isPaused = random() < 0.5
+  if (random() < 0.5) printer.pause(5000)
   for (const id of chosen) {
     const isSeen = printer.isPaused && printer.isWaiting(id) && printer.habit !== 'answers late'
     ledger.throwAway(printer.cancel(id), isSeen)
   }
-  setTimeout(() => {
-    printer.isPaused = false
-  }, 5000)
 }
 
 export async function strikeDisk({ random, ledger }: TestShop, disk: MemoryDisk) {

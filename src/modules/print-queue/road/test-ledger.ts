@@ -123,7 +123,11 @@ export class Ledger {
 
   /** Nobody knows what the program that has just ended had written down. */
   forgetWithdrawals() {
-    for (const order of this.orders.values()) order.withdrawnSince = undefined
+    for (const order of this.orders.values()) {
+      order.withdrawnSince = undefined
+      // Nor what it had seen of Windows' own window.
+      for (const part of order.parts.values()) part.isUnseen = part.isThrownAway
+    }
   }
 
   /** `ending` tells what came of it; `isWaiting`: the cloud is to hear of it. */

@@ -37,7 +37,7 @@ export class TestPrinter {
   private readonly queue: PrinterJob[] = []
   private seen = performance.now()
   private ready = true
-  private paused = false
+  private pausedUntil = 0
   private readonly printed: PrinterJob[] = []
   habit: (typeof HABITS)[number] = 'none'
 
@@ -58,12 +58,12 @@ export class TestPrinter {
 
   /** Somebody has paused it in Windows: what has begun comes out. */
   get isPaused() {
-    return this.paused
+    return performance.now() < this.pausedUntil
   }
 
-  set isPaused(paused: boolean) {
+  pause(ms: number) {
     this.look()
-    this.paused = paused
+    this.pausedUntil = performance.now() + ms
   }
 
   /** What Windows says of it. */
@@ -132,7 +132,8 @@ export class TestPrinter {
     let time = performance.now() - this.seen
     this.seen = performance.now()
     for (let job = this.queue[0]; this.ready && job?.isWhole && time > 0; job = this.queue[0]) {
-      if (this.paused && !hasBegun(job)) break
+      if (!hasBegun(job)) time = Math.min(time, performance.now() - this.pausedUntil)
+      if (time <= 0) break
       const spent = Math.min(time, job.left)
       time -= spent
       job.left -= spent
