@@ -1,3 +1,4 @@
+import type { AbandonEntry } from '../../../shared/records/abandon-entry'
 import type { PrintTask } from '../../../shared/records/print-task'
 import { RECORD_TYPES } from '../../../shared/records/queue-data'
 import { PRINT_RETENTION_MS, type UnifiedQueueManager } from '../../unified-queue-manager'
@@ -239,7 +240,11 @@ export class Ledger {
       if (places) order.givenUp = 'no'
       else if (order.isConfirmed) order.givenUp = 'yes'
     }
-    const notices = new Set(outbox.getPendingList().map(({ order_id }) => order_id as unknown))
+    // Also what is on its way to the cloud just now.
+    const { batch } = outbox as unknown as { batch: AbandonEntry[] }
+    const notices = new Set<unknown>(
+      [...batch, ...outbox.getPendingList()].map(({ order_id }) => order_id),
+    )
     for (const [id, { key }] of this.abandoned) {
       if (!notices.has(id) && !this.heard.has(id))
         this.complain(key, 'was given up, and the cloud will never hear of it')
