@@ -64,15 +64,15 @@ export class HandOver {
   }
 
   /**
-   * Windows is about to be told to delete it, or has never got it. Completes when the disk knows, or has
-   * refused: after a stop a deleted document must not count as printed. Until it is gone it may come out.
+   * Windows is about to be told to delete it, or has never got it. Tells whether the disk knows: after a stop a
+   * deleted document must not count as printed. Until it is gone it may come out.
    */
-  async isTakenBack() {
+  async isTakenBack(): Promise<boolean> {
     this.handler._handOvers.forget(this)
-    if (!this.note.isWhole && !this.note.isUnderWay) return
+    if (!this.note.isWhole && !this.note.isUnderWay) return true
     this.note.isWhole = false
     this.note.isUnderWay = false
-    await this.store()
+    return this.store()
   }
 
   private others() {

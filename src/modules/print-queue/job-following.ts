@@ -148,6 +148,13 @@ export class JobFollower {
     // Of a cancelled order nothing is to come out any more, unless it has begun to.
     const isUnwanted = isCancelled && (job.isWaiting || job.isUntouched)
     if (!(hasFault || isUnwanted) || now < this.nextDeletionAt) return undefined
+    // A stop would make it count as printed when the disk does not know. Until then it may as well come out.
+    if (!isCancelled && (await job.handOver?.isTakenBack()) === false) {
+      job.handOver?.isWhole(job.ids)
+      this.nextDeletionAt = performance.now() + DELETION_PAUSE_MS
+      this.until = this.nextDeletionAt + this.times.limitMs
+      return undefined
+    }
     // The printer may be well again by the time that Windows gets to it.
     const unlessBegun = job.isUntouched && !isCancelled
     const removal = await removeJob(this.handler, this.printerName, job, { unlessBegun })

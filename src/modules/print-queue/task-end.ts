@@ -31,23 +31,25 @@ export const taskEnd = {
   },
 
   /**
-   * Puts what a run has printed into the queued task, where it outlasts a power cut. Never fails: what the
-   * disk refuses, the store writes later.
+   * Puts what a run has printed into the queued task, where it outlasts a power cut, and tells whether it is there
+   * by now. Never fails: what the disk refuses, the store writes later.
    */
   async _writeBackFallbackTaskState(
     this: Handler,
     task: PrintTask,
     changes?: Partial<PrintTask>,
-  ): Promise<void> {
+  ): Promise<boolean> {
     try {
       await this.queueManager?.changeQueue((queue) => {
         writeBack(queue, structuredClone(task))
         const queued = queue.find(({ id }) => id === task.id)
         if (queued) Object.assign(queued, changes)
       })
+      return true
     } catch (error) {
       const text = `[AutoPrintQueueHandlerV2] 回写任务 ${task.id} 失败:`
       logError(LOG_ACTIONS.QUEUE_IO_ERROR, text, error)
+      return false
     }
   },
 
