@@ -12,7 +12,7 @@ export const running = {
   pdfWorker: undefined as unknown,
   fetchFile: async (_address: string, _target: string) => '',
   exchange: async (_address: string, _request: RequestInit): Promise<unknown> => undefined,
-  askOperator: async (): Promise<number | null> => null,
+  askOperator: async (_orders: string[]): Promise<number | null> => null,
 }
 
 // Each program has instances of its own, as after a real start.
@@ -66,7 +66,7 @@ vi.mock('../../notifications/floating-notification', () => ({
   },
 }))
 vi.mock('../../../main/closing/task-recovery', () => ({
-  showTaskRecoveryDialog: () => running.askOperator(),
+  showTaskRecoveryDialog: (orders: string[]) => running.askOperator(orders),
 }))
 vi.mock('../../../main/settings/device-id', () => ({ getDeviceUniqueId: async () => 'device' }))
 vi.mock('../../../queue-auto-start', () => ({ checkQueueAutoStartCondition: async () => true }))

@@ -58,14 +58,17 @@ export function operate({ ledger, random }: TestShop, { store, handler }: Progra
 export async function decide(
   { ledger, random, isCalm }: Pick<TestShop, 'ledger' | 'random' | 'isCalm'>,
   store: UnifiedQueueManager,
+  orders: string[],
   isAsked: () => boolean,
 ) {
   await delay(1000 + random() * 14_000)
   if (!isAsked()) return null
   const isDeleted = random() < 0.2 && !isCalm
-  for (const task of store.queue.filter((each) => each.wasProcessing)) {
-    if (isDeleted) void ledger.giveUp(task, Promise.resolve('perhaps'))
-    else ledger.printAgain(task)
+  for (const task of store.queue) {
+    // After a crash of the page he may be asked once more about one that he wanted to be printed.
+    const isMeant = orders.includes(task.order_sn ?? '')
+    if (isDeleted && isMeant) void ledger.giveUp(task, Promise.resolve('perhaps'))
+    if (!isDeleted && task.wasProcessing) ledger.printAgain(task)
   }
   return isDeleted ? 0 : 1
 }

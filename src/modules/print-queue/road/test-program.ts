@@ -61,9 +61,9 @@ export async function startProgram(shop: TestShop, disk: MemoryDisk) {
         this._printersNativeModule = jobList
       }
     },
-    askOperator: () => {
+    askOperator: (orders: string[]) => {
       const { mainWindow } = shellState
-      return decide(shop, store, () => shellState.mainWindow === mainWindow)
+      return decide(shop, store, orders, () => shellState.mainWindow === mainWindow)
     },
   })
   Object.assign(shellState, { autoPrintQueueHandler: null, isQuitting: false, isUpdating: false })
