@@ -12,6 +12,7 @@ export const running = {
   pdfWorker: undefined as unknown,
   fetchFile: async (_address: string, _target: string) => '',
   exchange: async (_address: string, _request: RequestInit): Promise<unknown> => undefined,
+  isGone: async (_printerName: string) => false,
   askOperator: async (_orders: string[]): Promise<number | null> => null,
 }
 
@@ -53,6 +54,9 @@ vi.mock('../../../main/windows-command', async (original) => ({
   ...(await original<typeof import('../../../main/windows-command')>()),
   // It ends a viewer that hangs.
   runCommand: async () => ({ success: true }),
+}))
+vi.mock('../../windows-common-utils/gone', () => ({
+  isGone: (printerName: string) => running.isGone(printerName),
 }))
 vi.mock('../../held-file', async (original) => ({
   ...(await original<typeof import('../../held-file')>()),

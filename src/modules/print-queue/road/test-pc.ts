@@ -156,6 +156,12 @@ export function testPc(world: World) {
     return target
   }
 
+  /** No printer is ever deleted here. */
+  const isGone = async () => {
+    await delay(POWERSHELL_MS)
+    return !world.isSpoolerThere
+  }
+
   /** Stands for the health checker, whose questions to Windows have tests of their own. */
   class Checker {
     async start() {}
@@ -170,5 +176,5 @@ export function testPc(world: World) {
     }
   }
 
-  return { exchange, fetchFile, spawn, endAll, jobList, pdfWorker, windows, Checker }
+  return { exchange, fetchFile, spawn, endAll, jobList, pdfWorker, windows, isGone, Checker }
 }
