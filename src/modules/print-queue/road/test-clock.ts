@@ -30,9 +30,15 @@ export function forgetTimers() {
   vi.setSystemTime(now)
 }
 
+let cloudClock = 0
+/** Whatever somebody does to the clock of the PC. */
+export const cloudTime = (later = 0) =>
+  new Date(cloudClock + performance.now() + later).toISOString()
+
 /** It is eight in the morning, and the same seed gives the same day, whatever came before it. */
 export function beginDay(seed: number) {
   vi.setSystemTime(Date.parse('2026-03-01T08:00:00Z'))
+  cloudClock = Date.now() - performance.now()
   vi.stubGlobal('Math', Object.create(Math, { random: { value: randomNumbers(-seed) } }))
   return randomNumbers(seed)
 }

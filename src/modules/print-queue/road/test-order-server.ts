@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { delay } from '../../../shared/time-limit'
+import { cloudTime } from './test-clock'
 import type { Ledger, OwedOrder } from './test-ledger'
 
 const HOUR = 60 * 60 * 1000
@@ -95,8 +96,8 @@ export class TestOrderServer {
 
   /** Tells whether the notice has arrived; it comes once more, with a time of its own. */
   withdraw({ orderId }: OwedOrder, type: 'cancel_print_order' | 'complete_print_order') {
-    const notice = () => ({ type, order_id: orderId, timestamp: new Date().toISOString() })
-    this.notices.push({ ...notice(), timestamp: new Date(Date.now() + 1).toISOString() })
+    const notice = (later = 0) => ({ type, order_id: orderId, timestamp: cloudTime(later) })
+    this.notices.push(notice(1))
     if (this.link?.readyState !== TestSocket.OPEN || this.isOver()) return false
     this.link.tell(notice())
     return true

@@ -5,7 +5,7 @@ import type { MemoryDisk } from '../../test-tools/memory-disk'
 import { pick } from '../../test-tools/random-numbers'
 import type { UnifiedQueueManager } from '../../unified-queue-manager'
 import { strikeClock, strikeDisk, strikeSpooler } from './test-blows'
-import { wind } from './test-clock'
+import { cloudTime, wind } from './test-clock'
 import { COVER, keyOf, Ledger } from './test-ledger'
 import { operate } from './test-operator'
 import { TestOrderServer } from './test-order-server'
@@ -198,7 +198,7 @@ export class TestShop {
       const frame = {
         type: 'new_print_order',
         order_id,
-        timestamp: new Date().toISOString(),
+        timestamp: cloudTime(),
         order_data: { ...order, files, pickup_code_url },
       }
       this.ledger.note(order_id, key, items, { frame, copies, damaged })
