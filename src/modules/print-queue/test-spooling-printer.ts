@@ -40,6 +40,8 @@ export class SpoolingPrinter {
   habit: Habit = 'none'
   private queue: Job[] = []
   private readonly kept: Job[] = []
+  /** of these parts only the first pages came out */
+  readonly waste = new Set<string>()
   private nextId = 1
   private seen = Date.now()
   private works = true
@@ -151,8 +153,8 @@ export class SpoolingPrinter {
       if (!isOut(job)) break
       this.queue.shift()
       this.kept.push(job)
-      // Half a document is waste paper.
       if (pagesIn(job) === job.pages) this.layIntoTray(job.sheets)
+      else for (const name of job.sheets) this.waste.add(name)
     }
     return this.queue
   }

@@ -262,7 +262,7 @@ export async function live(life: Life, disk: MemoryDisk) {
 }
 
 function findFaults(
-  { printers, heard, givenUp, ledger }: StoppedShop,
+  { printers, spooling, heard, givenUp, ledger }: StoppedShop,
   { key, orderId, parts, copies, damaged, story }: OwedOrder,
   { kind, ends, isWanted, isJammed }: Life,
   { store }: Running,
@@ -282,8 +282,9 @@ function findFaults(
     const told = heard.get(name)
     const due = name === damaged ? 0 : copies
     complain(papers > due, `${name} is there ${papers} times`)
-    // In a jam, or for an update that does not wait, an order fails, and the board shows it.
-    const mayFail = isJammed || ends.some((end) => end.endsWith('forced update'))
+    // In a jam, for an update that does not wait, or half in the tray an order fails, and the board shows it.
+    const isHalf = spooling.some(({ waste }) => waste.has(name))
+    const mayFail = isJammed || isHalf || ends.some((end) => end.endsWith('forced update'))
     const isExcused = isDeleted || (mayFail && told === 'failed')
     complain(papers < due && !isExcused, `${name} is lost`)
     complain(papers > 0 && told !== 'completed', `${name} is there, and called ${told}`)
