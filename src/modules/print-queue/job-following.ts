@@ -128,7 +128,7 @@ export class JobFollower {
   /** A paused printer begins nothing: what leaves its queue without a page was deleted. */
   private async wasDeleted(listed: ListedJob[]): Promise<boolean> {
     // What stays in the list as printed has not left it.
-    if (!this.job?.isWaiting || !listed.every(isDeleting)) return false
+    if (!this.job?.isUnprinted || !listed.every(isDeleting)) return false
     try {
       return (await this.handler._printersNativeModule?.isPaused?.(this.printerName)) === true
     } catch {

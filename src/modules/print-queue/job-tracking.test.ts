@@ -191,6 +191,14 @@ describe('a job of which no page is out', () => {
       printed,
     ],
     [
+      'was being printed, and its driver counts no pages',
+      [
+        [0, [{ ...waits, TotalPages: 0 }]],
+        [5000, []],
+      ],
+      printed,
+    ],
+    [
       'is kept there as printed',
       [
         [0, [waits]],
@@ -223,12 +231,6 @@ describe('a job of which no page is out', () => {
     })
     await windUntilDone(Promise.all(followAll))
     const seconds = (Date.now() - start) / 1000
-    console.info(
-      'LOOKS',
-      listActiveJobs.mock.calls.length / seconds,
-      check.mock.calls.length,
-      seconds,
-    )
     expect(listActiveJobs.mock.calls.length / seconds).toBeLessThan(4)
     expect(check.mock.calls.length).toBeLessThan(seconds / 4)
   })

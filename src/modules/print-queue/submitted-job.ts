@@ -67,6 +67,7 @@ export class SubmittedJob extends Set<number> {
   #hasCome = false
   #hasBegun = false
   #hasPagesOut = false
+  #hasPageCount = false
   #pagesOut = 0
 
   /** Without `before`, which nobody could list, only a job of its name is taken for it. */
@@ -92,6 +93,14 @@ export class SubmittedJob extends Set<number> {
   /** At no look one of its pages was out, whatever else Windows says of it. */
   get isWaiting(): boolean {
     return this.isCounted && !this.#hasPagesOut
+  }
+
+  /**
+   * Nothing of it is out for certain: some drivers count no pages, and of theirs only a job that has not had its
+   * turn is known.
+   */
+  get isUnprinted(): boolean {
+    return this.isWaiting && (this.#hasPageCount || this.isUntouched)
   }
 
   /** Of the printer's jobs of which no page has come out, it is the first. */
@@ -122,6 +131,7 @@ export class SubmittedJob extends Set<number> {
     const own = later.flatMap(({ job, id }) => (this.ids.has(id) ? [job] : []))
     for (const job of own) this.remember(job)
     this.isCounted ||= own.some(({ PagesPrinted }) => PagesPrinted !== undefined)
+    this.#hasPageCount ||= own.some(({ TotalPages }) => Number(TotalPages ?? 0) > 0)
     return own
   }
 
