@@ -112,6 +112,8 @@ export function pcEnvironment(pc: ShopPc): Record<string, string> {
     SIM_PC: pc.root,
     // Helper programs outlive the terminal, but never the process that laid out this environment.
     SIM_SESSION: process.env.SIM_SESSION ?? `${process.pid}`,
+    // The PC goes off with it, and all that ran there: the next one has switched the PC on anew.
+    SIM_SWITCHED_ON: process.env.SIM_SWITCHED_ON ?? `${performance.timeOrigin}`,
     PATH: [system32, process.env.PATH].join(path.delimiter),
     ComSpec: path.join(system32, 'cmd.exe'),
     // as on every PC: lines for the command shell need not quote it

@@ -16,6 +16,7 @@ const windows = path.join(pc, 'windows')
 const system = readState(windows, 'system')
 os.release = () => system.release
 os.hostname = () => system.hostname
+os.uptime = () => (Date.now() - Number(process.env.SIM_SWITCHED_ON)) / 1000
 Object.defineProperty(process, 'platform', { value: 'win32', enumerable: true, configurable: true })
 const resources = path.join(pc, 'program/resources')
 

@@ -57,16 +57,22 @@ Ctrl-C ends everything.
   })
 
   let isWanted = true
+  let isKilled = false
+  const closeShop = (code = 0) =>
+    void Promise.all([cloud.stop(), printers.stop()]).then(() => process.exit(code))
   for (const end of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) {
     process.on(end, () => {
       isWanted = false
-      orders.end()
+      if (isKilled) closeShop()
+      else orders.end()
     })
   }
-  terminal.once('close', (code) => {
+  terminal.once('close', (code, signal) => {
+    isKilled = Boolean(signal) && isWanted && !isDevelopment
+    if (isKilled) return console.log('The terminal was killed: its watchdog starts it again.')
     if (code && isWanted && !isDevelopment)
       console.error(`The terminal has failed: ${LOG} tells why.`)
-    void Promise.all([cloud.stop(), printers.stop()]).then(() => process.exit(code ?? 0))
+    closeShop(code ?? 0)
   })
 }
 
