@@ -1,4 +1,5 @@
-import { t } from '../../shared/messages'
+import { getLanguage, t } from '../../shared/messages'
+import { LOCKED } from '../../shared/pdf-composer/locked'
 import type { OrderItem } from '../../shared/records/print-task'
 import { LOG_ACTIONS } from '../log-actions'
 import { logWarn } from '../log-helpers'
@@ -72,7 +73,8 @@ export function pdfFault(path: string, errorCode = 'file_corrupted', reason = ''
   if (errorCode === 'invalid_pdf')
     return fault(t('main.terr.invalidPdf', { path }), '非有效PDF文件')
   if (errorCode === 'file_corrupted') {
-    return fault(t('main.terr.pdfCorrupted', { reason }), 'PDF文件损坏')
+    const told = reason === LOCKED['zh-CN'] ? LOCKED[getLanguage()] : reason
+    return fault(t('main.terr.pdfCorrupted', { reason: told }), 'PDF文件损坏')
   }
   if (errorCode === 'file_access_error') return fault(`文件读取失败：${reason}`, '文件读取失败')
   return fault(reason || '文件预检失败', '预检未通过')

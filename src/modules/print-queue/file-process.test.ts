@@ -1,8 +1,9 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { type FileKind, fileOf, makeFile } from '../../../sim/cloud/order-files/kinds'
+import { setLanguage } from '../../shared/messages'
 import { openPdf } from '../../shared/pdf-composer/open-pdf'
 import type { OrderItem } from '../../shared/records/print-task'
 import { checkInThread } from '../pdf-worker/check-in-thread'
@@ -90,6 +91,14 @@ describe('the files that a shop gets', () => {
     const entry = `[AutoPrintQueueHandlerV2] [文件预检] 订单项 ${item.order_item_id} ${named(logText)}`
     expect(logger.warn).toHaveBeenCalledExactlyOnceWith('file_process_warn', { message: entry })
   })
+})
+
+test('a shop that reads no Chinese learns that a locked document prints without its password', async () => {
+  setLanguage('en-US')
+  onTestFinished(() => setLanguage('zh-CN'))
+  const { error } = await check(store('payslip.pdf', await makeFile('locked')))
+  const text = 'PDF file corrupted: it is locked, and prints once its password is removed'
+  expect(error?.errorMessage).toBe(text)
 })
 
 describe('what is wrong before anybody looks into a file', () => {

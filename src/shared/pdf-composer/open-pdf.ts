@@ -1,4 +1,5 @@
 import { PDFCatalog, PDFDocument, PDFName, PDFNumber, PDFPageTree } from '@cantoo/pdf-lib'
+import { LOCKED } from './locked'
 import { MOST_PAGES } from './page-range'
 import { refuseTooLarge } from './reading-limits'
 
@@ -22,10 +23,10 @@ export async function openPdf(bytes: Uint8Array): Promise<PDFDocument> {
 }
 
 /** What the library says of a document that only a password opens, or a certificate. */
-const LOCKED = ['NEEDS PASSWORD', 'unknown encryption method']
+const NEEDS_KEY = ['NEEDS PASSWORD', 'unknown encryption method']
 
 function tellOfLock(error: Error): never {
-  throw LOCKED.includes(error.message) ? new Error('文件已加密，去除密码后即可打印') : error
+  throw NEEDS_KEY.includes(error.message) ? new Error(LOCKED['zh-CN']) : error
 }
 
 /** Branches that lead back to themselves, or meet again and again, have pages without end. */
