@@ -12,9 +12,12 @@ export const DELETED = 'job_deleted'
 
 /**
  * Until its first page is out a job waits: behind others, for a tray of which no driver says that it is empty, or
- * because somebody has paused the printer in Windows. Some drivers count no pages, so not for longer than this.
+ * because somebody has paused the printer in Windows. Some drivers count no pages, so not for longer than this once
+ * the printer has begun it.
  */
 const LONGEST_WAIT_MS = 30 * 60_000
+/** Between two looks at one that waits for longer, perhaps over a weekend: checks of the printer start processes. */
+const SLOW_INTERVAL_MS = 5000
 /**
  * Most drivers tell a fault only while there is a job: without one the printer looks well, and the next orders
  * are sent into its jam. So the next job of which no page is out stays, and prints when the fault is cleared;
@@ -43,6 +46,8 @@ interface Check {
 /** Follows a job until it has left its printer's queue for good. Without a job, an empty queue has to do. */
 export class JobFollower {
   private readonly startedAt = performance.now()
+  /** the printer had got nothing of it until then */
+  private untouchedAt = this.startedAt
   private until: number
   private looks = 0
   private lastCheckAt = this.startedAt
@@ -61,7 +66,7 @@ export class JobFollower {
 
   /** Fails when the print service does not answer before it has listed the job. */
   async follow(): Promise<JobConfirmResult> {
-    for (; performance.now() <= this.until; await delay(this.times.intervalMs)) {
+    for (; performance.now() <= this.until; await delay(this.intervalMs)) {
       const check = await this.nextCheck()
       const jobs = await this.listJobs()
       const end = jobs && (await this.judge(jobs, check))
@@ -69,6 +74,11 @@ export class JobFollower {
     }
     const isSeen = this.job?.hasEntered !== false
     return unconfirmed(isSeen ? 'timeout_after_match' : 'no_matching_printjob')
+  }
+
+  private get intervalMs() {
+    const isLong = performance.now() - this.startedAt > LONGEST_WAIT_MS
+    return isLong && this.job?.isUntouched ? SLOW_INTERVAL_MS : this.times.intervalMs
   }
 
   /** Each check of the printer comes once, whoever has asked for it; undefined when there is no new one. */
@@ -100,7 +110,8 @@ export class JobFollower {
   /** The time limit begins when the first page is out. */
   private waitOn() {
     const now = performance.now()
-    if (this.job?.isWaiting && now - this.startedAt < LONGEST_WAIT_MS) {
+    if (this.job?.isUntouched) this.untouchedAt = now
+    if (this.job?.isWaiting && now - this.untouchedAt < LONGEST_WAIT_MS) {
       this.until = now + this.times.limitMs
     }
   }

@@ -102,6 +102,7 @@ describe('a job that meets a fault of its printer', () => {
 describe('a job of which no page is out', () => {
   const PRINTING = 0x10
   const waits = { Status: PRINTING, TotalPages: 3, PagesPrinted: 0 }
+  const untouched = { ...waits, Status: 0 }
   const minutes = (count: number) => count * 60_000
   /** What Windows lists of it from a time on; undefined when its print service does not answer. */
   type Course = [time: number, listed: object[] | undefined][]
@@ -147,6 +148,16 @@ describe('a job of which no page is out', () => {
       [[0, [waits]]],
       unconfirmed('timeout_after_match'),
       1830,
+    ],
+    [
+      'is followed on for as long as its printer has not begun it, behind a long document or in a paused queue',
+      [
+        [0, [untouched]],
+        [minutes(90), [waits]],
+        [minutes(100), []],
+      ],
+      printed,
+      6002,
     ],
     [
       'waits on while the print service starts anew',
