@@ -55,6 +55,8 @@ export class HandOver {
    * disk: a start that finds the document only begun looks for it in the printer's queue.
    */
   isWhole(ids: Iterable<number>) {
+    // Some viewers hang after their last page, and never end.
+    this.handler._handOvers.forget(this)
     const isKnown = this.note.isWhole && this.note.ids.length > 0
     this.note.ids = [...ids]
     if (isKnown) return

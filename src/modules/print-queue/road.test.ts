@@ -118,7 +118,7 @@ test.each(
 const DAYS = Number(process.env.ROAD_DAYS ?? 0)
 /** These have a cap of their own, a few entries for each printer, or go with the records after a day. */
 const BOUNDED =
-  /notifiedOrdersCache|processedMessageIds|Dedup|Stored$|_autoRetryCounts|_alertedPrinters|_gateLogThrottleAt/
+  /notifiedOrdersCache|otherNames|withdrawn|processedMessageIds|Dedup|Stored$|_autoRetryCounts|_alertedPrinters|_gateLogThrottleAt/
 
 if (DAYS) {
   test(`after ${DAYS} days without a restart nothing has piled up`, {
