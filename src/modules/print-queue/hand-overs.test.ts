@@ -57,7 +57,6 @@ test.each<[fate: string, exitCode?: number]>([
 
 test.each<[SubmitEnd, tries: number]>([
   ['postponed', 2],
-  ['out of sight', 1],
   ['refused', 1],
 ])('what has ended as "%s" when every viewer was ended is tried %i times', async (end, tries) => {
   const handOvers = new HandOvers({} as AutoPrintQueueHandlerV2)

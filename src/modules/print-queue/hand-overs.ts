@@ -7,7 +7,7 @@ import type { PrintSubmitResult } from './types'
 /** A program that still lives so long after its session was to end has been spared. */
 export const SPARED_AFTER_MS = 60_000
 
-const MAY_COME_OUT: SubmitEnd[] = ['out of sight', 'refused', 'stuck']
+const MAY_COME_OUT: SubmitEnd[] = ['refused', 'stuck']
 
 /**
  * All documents on their way to Windows. Their viewers go on without this program, but Windows ends them with
