@@ -40,6 +40,13 @@ function conditions(job, { setup, queue }, now) {
   ].filter(Boolean)
 }
 
+/**
+ * Windows cannot see paper: it counts a page as printed once it begins to send it. So the count is ahead of the
+ * tray, and stands at the next page while the printer takes no more.
+ */
+const pagesSent = (job, words) =>
+  Math.min(job.pages, Math.floor(job.printed) + (words.includes('Printing') ? 1 : 0))
+
 /** @param {{ setup: any, queue: any }} printer @param {number} now */
 function listJobs(printer, now) {
   const { setup, queue } = printer
@@ -53,7 +60,7 @@ function listJobs(printer, now) {
         DocumentName: job.document,
         JobStatus: words.join(', ') || 'Normal',
         JobStatusBits: words.reduce((bits, word) => bits | JOB[word], 0),
-        PagesPrinted: Math.floor(job.printed),
+        PagesPrinted: pagesSent(job, words),
         TotalPages: job.pages,
         Size: job.size,
         SubmittedTime: new Date(job.submittedAt),

@@ -39,7 +39,7 @@ test('a PDF goes through the printing tool, all three job lists and the printer'
   await printOut(pc, COLOUR, file, 'noscale,2x,color,duplex,paper=a3,5-4,1')
 
   const { listActiveJobs } = createRequire(import.meta.url)('/native/printer-jobs-win32-x64.cjs')
-  expect(await listActiveJobs(COLOUR)).toMatchObject([{ Id: 1, TotalPages: 3, PagesPrinted: 0 }])
+  expect(await listActiveJobs(COLOUR)).toMatchObject([{ Id: 1, TotalPages: 3, PagesPrinted: 1 }])
   expect(windows.printJobs(COLOUR)).toMatchObject([{ Id: 1, DocumentName: file }])
   helper.stdin.write(`${JSON.stringify({ cmd: 'watch', printers: [COLOUR] })}\n`)
   expect(JSON.parse((await reports.next()).value)).toEqual({ type: 'ready' })
@@ -105,7 +105,7 @@ test('jobs print one after the other, wait for a printer that cannot, and can be
   for (const pages of ['1-4', '5', '6']) await print(name, pages)
   vi.advanceTimersByTime(2500)
   expect(jobs(name).map((job) => [job.JobStatus, job.PagesPrinted])).toEqual([
-    ['Printing', 2],
+    ['Printing', 3],
     ['Normal', 0],
     ['Normal', 0],
   ])
@@ -114,7 +114,7 @@ test('jobs print one after the other, wait for a printer that cannot, and can be
   const [first, second, third] = jobs(name)
   expect([first?.JobStatus, first?.PagesPrinted, said(name)]).toEqual([
     'Error, Printing',
-    2,
+    3,
     'status 1, error 8',
   ])
 
@@ -149,7 +149,7 @@ test('a printer that is paused in Windows ends its job, and begins no other', as
   vi.advanceTimersByTime(1500)
   expect(await said()).toEqual([
     [
-      ['Printing', 2],
+      ['Printing', 3],
       ['Normal', 0],
     ],
     true,

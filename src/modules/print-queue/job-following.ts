@@ -20,8 +20,8 @@ const LONGEST_WAIT_MS = 30 * 60_000
 const SLOW_INTERVAL_MS = 5000
 /**
  * Most drivers tell a fault only while there is a job: without one the printer looks well, and the next orders
- * are sent into its jam. So the next job of which no page is out stays, and prints when the fault is cleared;
- * but not for longer than this.
+ * are sent into its jam. So the first job stays, also in the middle of its pages, and prints when the fault is
+ * cleared; but not for longer than this.
  */
 const FAULT_LIMIT_MS = 5 * 60_000
 /** A printer check may start system queries, so only every so many looks at the jobs bring one. */
@@ -119,10 +119,10 @@ export class JobFollower {
   /** Undefined: it is followed on. */
   private async judge(jobs: ListedJob[], check: Check | undefined) {
     const { job } = this
-    const listed = job ? job.find(jobs) : jobs
     this.waitOn()
+    const listed = job ? job.find(jobs) : jobs
     // Windows may tell of a fault for some seconds after somebody has cleared it.
-    const fault = check && !job?.hasMovedOn(jobs) ? check.fault : undefined
+    const fault = check && !job?.hasMovedOn() ? check.fault : undefined
     if (check) this.faultSince = fault === undefined ? undefined : (this.faultSince ?? check.at)
     if (job ? job.hasEntered && !listed.some(isPending) : !jobs.length) return this.leave(listed)
     this.gone = undefined

@@ -138,10 +138,22 @@ describe('a job of which no page is out', () => {
       'has half a minute from its first page on',
       [
         [0, [waits]],
-        [minutes(20), [{ ...waits, PagesPrinted: 1 }]],
+        ...[1, 2, 3].map((page): Course[0] => [
+          minutes(20) + page * 10_000,
+          [{ ...waits, PagesPrinted: page }],
+        ]),
       ],
       unconfirmed('timeout_after_match'),
-      1230,
+      1241,
+    ],
+    [
+      'waits on when its printer has taken the first pages, and prints none',
+      [
+        [0, [{ ...waits, PagesPrinted: 2 }]],
+        [minutes(20), []],
+      ],
+      printed,
+      1202,
     ],
     [
       'counts as printed after half an hour, since some drivers count no pages',

@@ -163,7 +163,7 @@ const courses: Record<string, Course> = {
     pages: [6],
   },
   'the printer is slow': {
-    printer: { pageMs: 20_000 },
+    printer: { pageMs: 12_000 },
     answer: 'printed: timeout_after_match',
     jobs: 1,
     pages: [6],
@@ -205,7 +205,8 @@ const courses: Record<string, Course> = {
   'the printer is switched off in the middle': {
     printer: { pageMs: 2000, delays: { deletion: null } },
     turn: [3, 'switched off'],
-    answer: 'failed: printer_error_during_print: 打印机已脱机',
+    answer:
+      'failed: printer_error_during_print: 该打印机已从本机移除或未连接（与系统设置显示一致），请检查打印机与电脑的连接',
     jobs: 1,
     pages: [1],
   },

@@ -2,6 +2,12 @@ import path from 'node:path'
 import type { HandOver } from './hand-over'
 import type { JobArrivals, ListedJob } from './types'
 
+/**
+ * Windows cannot see paper: it counts a page as printed when it begins to send it, and a printer takes some into its
+ * memory, also with an empty tray. Only a count that goes on tells that they come out.
+ */
+const STANDSTILL_MS = 15_000
+
 /** Bits of a job's status, as the spooler's own list gives them. */
 export const JOB_STATUS = {
   DELETING: 0x4,
@@ -66,9 +72,11 @@ export class SubmittedJob extends Set<number> {
   readonly #others = new Set<number>()
   #hasCome = false
   #hasBegun = false
-  #hasPagesOut = false
   #hasPageCount = false
-  #pagesOut = 0
+  /** as Windows counts them */
+  #pages = 0
+  #lastPageAt = Number.NEGATIVE_INFINITY
+  #pagesBefore = 0
 
   /** Without `before`, which nobody could list, only a job of its name is taken for it. */
   constructor(
@@ -90,9 +98,9 @@ export class SubmittedJob extends Set<number> {
     return this.ids.size > 0 && !this.#hasBegun
   }
 
-  /** At no look one of its pages was out, whatever else Windows says of it. */
+  /** Nothing of it comes out now, whatever else Windows says of it. */
   get isWaiting(): boolean {
-    return this.isCounted && !this.#hasPagesOut
+    return this.isCounted && performance.now() - this.#lastPageAt > STANDSTILL_MS
   }
 
   /**
@@ -103,17 +111,17 @@ export class SubmittedJob extends Set<number> {
     return this.isWaiting && (this.#hasPageCount || this.isUntouched)
   }
 
-  /** Of the printer's jobs of which no page has come out, it is the first. */
+  /** It has its turn, or is the next to get it. */
   isNext(jobs: ListedJob[]): boolean {
-    const next = jobs.find((job) => isPending(job) && !hasPagesOut(job))
-    return next !== undefined && !this.#hasPagesOut && this.ids.has(jobIdOf(next) ?? Number.NaN)
+    const next = jobs.find(isPending)
+    return next !== undefined && this.ids.has(jobIdOf(next) ?? Number.NaN)
   }
 
   /** Pages have come out since this was asked last: its printer works, whatever is said of it. */
-  hasMovedOn(jobs: ListedJob[]): boolean {
-    const before = this.#pagesOut
-    this.#pagesOut = this.find(jobs).reduce((sum, job) => sum + Number(job.PagesPrinted ?? 0), 0)
-    return this.#pagesOut > before
+  hasMovedOn(): boolean {
+    const before = this.#pagesBefore
+    this.#pagesBefore = this.#pages
+    return this.#pages > before
   }
 
   /** Its entries among the printer's jobs. */
@@ -130,6 +138,9 @@ export class SubmittedJob extends Set<number> {
       for (const id of this.#others) this.ids.add(id)
     const own = later.flatMap(({ job, id }) => (this.ids.has(id) ? [job] : []))
     for (const job of own) this.remember(job)
+    const pages = own.reduce((sum, { PagesPrinted }) => sum + Number(PagesPrinted ?? 0), 0)
+    if (pages > this.#pages) this.#lastPageAt = performance.now()
+    this.#pages = pages
     this.isCounted ||= own.some(({ PagesPrinted }) => PagesPrinted !== undefined)
     this.#hasPageCount ||= own.some(({ TotalPages }) => Number(TotalPages ?? 0) > 0)
     return own
@@ -138,7 +149,6 @@ export class SubmittedJob extends Set<number> {
   /** How far it was: a print service that starts anew forgets it. */
   remember(listed: ListedJob) {
     this.#hasBegun ||= hasBegun(listed)
-    this.#hasPagesOut ||= hasPagesOut(listed)
   }
 
   /** The viewer calls a job by the path of its file. */

@@ -136,7 +136,9 @@ export class SpoolingPrinter {
 
   private countPages(job: Job) {
     if (this.habit === 'counts no pages') return { TotalPages: 0, PagesPrinted: 0 }
-    return { TotalPages: pagesIn(job), PagesPrinted: Math.floor(job.printed / PAGE_MS) }
+    // Windows counts a page when it begins to send it.
+    const sent = Math.floor(job.printed / PAGE_MS) + (job === this.queue[0] ? 1 : 0)
+    return { TotalPages: pagesIn(job), PagesPrinted: Math.min(pagesIn(job), sent) }
   }
 
   private look() {

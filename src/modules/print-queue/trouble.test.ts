@@ -79,7 +79,7 @@ async function haveTrouble(seed: number) {
   await startAgain()
   await wind(10 * MINUTE)
   const { handler, store } = day.program
-  const left = findLeft(store.getRecords().failed, shop.ledger, begun)
+  const left = findLeft(store.getRecords().failed, shop, begun)
   // What the clock does every two hours.
   void handler.retryAllFailedTasks()
   await wind(5 * MINUTE)

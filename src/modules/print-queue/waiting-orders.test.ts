@@ -60,6 +60,21 @@ test.each(rows)(
   },
 )
 
+test.each(['go', 'legacy'] as const)(
+  'an order for an empty tray comes out once there is paper, though Windows has begun to send it: %s',
+  async (source) => {
+    const shop = new BusyShop(source, PRINTERS)
+    shop.set('out of paper')
+    await shop.pass(20)
+    const orders = await shop.take(2, true)
+    await shop.pass(120)
+    shop.set('ready')
+    await shop.pass(180)
+    expect(shop.paper().sort()).toEqual(orders.map(({ id }) => id).sort())
+    expect([shop.store.getRecords().failed, shop.store.queue]).toEqual([[], []])
+  },
+)
+
 test.each([
   ['in one job', true],
   ['one by one', false],

@@ -40,6 +40,8 @@ export class TestPrinter {
   private pausedUntil = 0
   private readonly printed: PrinterJob[] = []
   habit: (typeof HABITS)[number] = 'none'
+  /** deleted while Windows sent them: nobody can tell whether something came out */
+  readonly brokenOff: string[] = []
 
   constructor(
     readonly name: string,
@@ -92,11 +94,25 @@ export class TestPrinter {
     return [...printed, ...this.look()].map((job) => ({
       Id: job.id,
       Document: habit === 'renames jobs' ? 'Document' : job.document,
-      Status: printed.includes(job) ? PRINTED : statusOf(job),
+      Status: printed.includes(job) ? PRINTED : this.statusOf(job),
       ...(habit === 'counts no pages'
         ? { TotalPages: 0, PagesPrinted: 0 }
-        : { TotalPages: job.parts.length, PagesPrinted: pagesOut(job) }),
+        : { TotalPages: job.parts.length, PagesPrinted: this.pagesSent(job) }),
     }))
+  }
+
+  /** Windows sends it, whatever the printer makes of that. */
+  private hasTurn(job: PrinterJob) {
+    return job === this.queue[0] && job.isWhole && (hasBegun(job) || !this.paused)
+  }
+
+  private statusOf(job: PrinterJob) {
+    return this.hasTurn(job) ? PRINTING : job.isWhole ? 0 : SPOOLING
+  }
+
+  /** Windows counts a page when it begins to send it, not when it is out. */
+  private pagesSent(job: PrinterJob) {
+    return Math.min(job.parts.length, pagesOut(job) + (this.hasTurn(job) ? 1 : 0))
   }
 
   /** Gives what ends the hand-over, and tells whether the job is still there. */
@@ -124,8 +140,11 @@ export class TestPrinter {
 
   /** Gives what does not come out now. */
   cancel(id: number): string[] {
-    const place = this.look().findIndex((job) => job.id === id)
-    return place < 0 ? [] : (this.queue.splice(place, 1)[0]?.parts ?? [])
+    const job = this.look().find((one) => one.id === id)
+    if (!job) return []
+    if (this.hasTurn(job)) this.brokenOff.push(...job.parts)
+    this.queue.splice(this.queue.indexOf(job), 1)
+    return job.parts
   }
 
   private look() {
@@ -150,5 +169,3 @@ export class TestPrinter {
 const pagesOut = ({ parts, left }: PrinterJob) => parts.length - Math.ceil(left / PRINTING_MS)
 
 const hasBegun = ({ parts, left }: PrinterJob) => left < parts.length * PRINTING_MS
-
-const statusOf = (job: PrinterJob) => (hasBegun(job) ? PRINTING : job.isWhole ? 0 : SPOOLING)

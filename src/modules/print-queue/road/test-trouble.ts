@@ -18,10 +18,15 @@ export function ordersBegunOn(printer: TestPrinter, { orders }: Ledger) {
 }
 
 /** Failed orders that only a click would print, though nothing of them had begun. */
-export function findLeft(failed: PrintTask[], { orders }: Ledger, begun: ReadonlySet<string>) {
+export function findLeft(
+  failed: PrintTask[],
+  { ledger: { orders }, printers }: TestShop,
+  begun: ReadonlySet<string>,
+) {
+  const brokenOff = new Set(printers.flatMap((printer) => printer.brokenOff.map(orderOf)))
   return failed.flatMap((record) => {
     const order = orders.get(keyOf(record))
-    const isExcused = begun.has(keyOf(record)) || order?.damaged
+    const isExcused = begun.has(keyOf(record)) || brokenOff.has(keyOf(record)) || order?.damaged
     const isThrownAway = [...(order?.parts.values() ?? [])].some((part) => part.isThrownAway)
     if (!order || isExcused || isThrownAway) return []
     return [`${order.story.join('\n')}\n${order.key} was not brought back`]
