@@ -3,7 +3,7 @@ import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import { thisPc } from '../../../sim/pc'
 import { printerNow } from '../../../sim/printers'
 import { takeOut } from '../../../sim/printers/print-system.cjs'
-import { addCommandFault } from '../../../sim/windows/state'
+import { addCommandFault, changeWindowsState } from '../../../sim/windows/state'
 import type { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import { HandOvers } from './hand-overs'
 import type { SubmitEnd } from './submit-end'
@@ -54,6 +54,18 @@ test.each<[fate: string, exitCode?: number]>([
     expect(store.getRecords().success).toHaveLength(2)
   },
 )
+
+test('an order waits when Windows starts no viewer any more, since the session ends', async () => {
+  const shop = new BusyShop('go', [{ name: LASER }])
+  await shop.pass(5)
+  addCommandFault(pc.windows, { command: 'pdf-viewer', exitCode: 0xc000026b })
+  const [order] = await shop.take(1, true)
+  await shop.pass(30)
+  expect(shop.store.getRecords().failed).toEqual([])
+  changeWindowsState(pc.windows, 'faults', () => [])
+  await shop.pass(90)
+  expect(shop.paper()).toEqual([order?.id])
+})
 
 test.each<[SubmitEnd, tries: number]>([
   ['postponed', 2],

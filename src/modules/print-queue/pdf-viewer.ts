@@ -13,8 +13,8 @@ import {
 
 const VIEWER = 'SumatraPDF-3.4.6-32.exe'
 const KILL_LIMIT_MS = 5000
-/** Windows gives it to the programs that it ends with their session. */
-const SESSION_OVER = 0x40010004
+/** How the programs end that Windows ends with their session, and those that it does not let start any more. */
+const SESSION_OVER: unknown[] = [0x40010004, 0xc000026b]
 
 export type ViewerEnd =
   | { success: true }
@@ -85,7 +85,7 @@ function startViewer(viewer: string, args: string[]): ViewerRun {
       child.on('error', (error) => resolve(notStarted(error)))
       child.once('exit', (code) => {
         const error = `Command failed: ${VIEWER}, exit code ${code}`
-        const failure = { error, hasRun: true, isSessionOver: code === SESSION_OVER }
+        const failure = { error, hasRun: true, isSessionOver: SESSION_OVER.includes(code) }
         resolve(code === 0 ? { success: true } : { success: false, ...failure })
       })
     })
