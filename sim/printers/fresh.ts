@@ -51,6 +51,8 @@ export interface InstalledPrinter {
   trays?: string[]
   /** the driver tells faults also while no job is sent */
   tellsWhenIdle?: boolean
+  /** Windows hears of the pages of a job; with some drivers it knows only the size */
+  countsPages?: boolean
   delays?: Delays
   /** whether somebody has paused it in Windows: what is being printed comes out, and the rest waits */
   windowsQueue?: 'runs' | 'paused'

@@ -22,6 +22,7 @@ async function listActiveJobs(printerName) {
     Document: DocumentName,
     Status: JobStatusBits,
     TotalPages: job.TotalPages,
+    Size: job.Size,
     PagesPrinted: job.PagesPrinted,
   }))
 }

@@ -60,9 +60,10 @@ function listJobs(printer, now) {
         DocumentName: job.document,
         JobStatus: words.join(', ') || 'Normal',
         JobStatusBits: words.reduce((bits, word) => bits | JOB[word], 0),
-        PagesPrinted: pagesSent(job, words),
-        TotalPages: job.pages,
-        Size: job.size,
+        PagesPrinted: setup.countsPages ? pagesSent(job, words) : 0,
+        TotalPages: setup.countsPages ? job.pages : 0,
+        // It grows while the viewer hands over its pages.
+        Size: Math.round((job.size * job.pages) / job.settings.pageNumbers.length),
         SubmittedTime: new Date(job.submittedAt),
         UserName: 'shop',
         ComputerName: '',

@@ -39,6 +39,7 @@ function fullSetup(printer) {
     papers: ['A4'],
     trays: ['Auto'],
     tellsWhenIdle: true,
+    countsPages: true,
     connection: kind,
     isRemote: Boolean(remote),
     host: (remote ?? pattern.exec(printer.port))?.[1],

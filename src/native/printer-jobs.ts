@@ -39,21 +39,31 @@ const waitFor = koffi
   .load('kernel32.dll')
   .func('uint32_t __stdcall WaitForSingleObject(intptr_t object, uint32_t ms)')
 
-/** JOB_INFO_1W. The texts lie in the same buffer, behind the last job. */
+/** JOB_INFO_2W. The texts lie in the same buffer, behind the last job. What nobody reads stays an address. */
 const jobInfo = koffi.struct({
   JobId: 'uint32_t',
-  PrinterName: 'str16',
-  MachineName: 'str16',
-  UserName: 'str16',
+  PrinterName: 'void *',
+  MachineName: 'void *',
+  UserName: 'void *',
   Document: 'str16',
-  Datatype: 'str16',
-  StatusText: 'str16',
+  NotifyName: 'void *',
+  Datatype: 'void *',
+  PrintProcessor: 'void *',
+  Parameters: 'void *',
+  DriverName: 'void *',
+  DevMode: 'void *',
+  StatusText: 'void *',
+  SecurityDescriptor: 'void *',
   Status: 'uint32_t',
   Priority: 'uint32_t',
   Position: 'uint32_t',
+  StartTime: 'uint32_t',
+  UntilTime: 'uint32_t',
   TotalPages: 'uint32_t',
-  PagesPrinted: 'uint32_t',
+  Size: 'uint32_t',
   Submitted: koffi.array('uint16_t', 8),
+  Time: 'uint32_t',
+  PagesPrinted: 'uint32_t',
 })
 
 export interface SpoolerJob {
@@ -62,10 +72,14 @@ export interface SpoolerJob {
   /** the bits of JOB_STATUS */
   Status: number
   TotalPages: number
+  /** in bytes, of what Windows has by now */
+  Size: number
   PagesPrinted: number
 }
 
 const ALL = 0xffffffff
+/** of EnumJobsW: the first that tells the size */
+const JOB_LEVEL = 2
 const PRINTER_CHANGE_ADD_JOB = 0x100
 /** of GetPrinterW: the status, and nothing else */
 const STATUS_LEVEL = 6
@@ -119,7 +133,7 @@ async function readJobs(printer: unknown, printerName: string) {
   const needed = [0]
   const returned = [0]
   let buffer = Buffer.alloc(0)
-  while (!(await enumJobs(printer, 0, ALL, 1, buffer, buffer.length, needed, returned))) {
+  while (!(await enumJobs(printer, 0, ALL, JOB_LEVEL, buffer, buffer.length, needed, returned))) {
     const [size = 0] = needed
     // A job that came between two calls needs more room; anything else is a fault.
     if (size <= buffer.length) throw new Error(`cannot list the jobs of ${printerName}`)

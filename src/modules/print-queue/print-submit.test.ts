@@ -233,6 +233,11 @@ const courses: Record<string, Course> = {
     jobs: 1,
     pages: [6],
   },
+  'a long document comes to a driver that counts no pages': {
+    printer: { spoolMs: 20_000, countsPages: false },
+    answer: 'printed',
+    pages: [6],
+  },
   'toner runs low in the middle': {
     printer: { pageMs: 2000 },
     turn: [3, 'low toner'],

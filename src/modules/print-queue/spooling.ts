@@ -7,6 +7,7 @@ export class Spooling {
   isWhole = false
   lastPageAt = performance.now()
   #pages = 0
+  #size = 0
   /** since the look before */
   #newPages = 0
   #isInterrupted = false
@@ -24,8 +25,11 @@ export class Spooling {
       this.isWhole ||= this.wasNearlyWhole()
       return
     }
-    const pages = listed.reduce((sum, { TotalPages }) => sum + Number(TotalPages ?? 0), 0)
-    if (pages > this.#pages) this.lastPageAt = performance.now()
+    const pages = sumOf(listed, 'TotalPages')
+    // With some drivers Windows counts none. Then there is only the size to go by.
+    const size = pages ? 0 : sumOf(listed, 'Size')
+    if (pages > this.#pages || size > this.#size) this.lastPageAt = performance.now()
+    this.#size = size
     this.#isInterrupted = false
     if (!isOver) this.isWhole = !listed.some(isSpooling)
     else if (pages >= this.pageCount) this.isWhole = true
@@ -50,3 +54,6 @@ export class Spooling {
     return missing <= this.#pages && missing <= 2 * Math.max(1, this.#newPages)
   }
 }
+
+const sumOf = (jobs: ListedJob[], field: 'TotalPages' | 'Size') =>
+  jobs.reduce((sum, job) => sum + Number(job[field] ?? 0), 0)
