@@ -75,7 +75,9 @@ function readFound(answer: CommandResult): ListedJob | undefined {
   if (!text) return undefined
   try {
     const { JobStatus, PagesPrinted } = JSON.parse(text)
-    return { Status: JobStatus, PagesPrinted }
+    // A number or words: that is up to the edition of PowerShell's module.
+    const status = typeof JobStatus === 'string' ? readStatus(JobStatus) : JobStatus
+    return { Status: status, PagesPrinted }
   } catch {
     return UNKNOWN
   }

@@ -79,6 +79,11 @@ describe('a job that meets a fault of its printer', () => {
 
   test.each<[string, object | undefined, object]>([
     ['that still waits is deleted untouched', waits, { ...failed, isUntouched: true }],
+    [
+      'so is one of which Windows tells in words',
+      { ...waits, JobStatus: 'Normal' },
+      { ...failed, isUntouched: true },
+    ],
     ['that has begun meanwhile is not untouched', { ...waits, JobStatus: 16 }, failed],
     ['of which a page has come out meanwhile, neither', { ...waits, PagesPrinted: 1 }, failed],
     ['that nobody can read any more, neither', { JobStatus: 'odd' }, failed],
