@@ -196,16 +196,16 @@ describe('a job of which no page is out', () => {
     [
       'was deleted by somebody',
       [
-        [0, [waits]],
-        [5000, []],
+        [0, [{ ...waits, PagesPrinted: 1 }]],
+        [20_000, []],
       ],
       deleted,
     ],
     [
       'is being deleted',
       [
-        [0, [waits]],
-        [5000, [{ ...waits, Status: 0x14 }]],
+        [0, [{ ...waits, Status: 0 }]],
+        [5000, [{ ...waits, Status: 0x4 }]],
       ],
       deleted,
     ],
@@ -219,9 +219,9 @@ describe('a job of which no page is out', () => {
       printed,
     ],
     [
-      'was being printed, and its driver counts no pages',
+      'was being printed, and its driver counts only the pages that it gets',
       [
-        [0, [{ ...waits, TotalPages: 0 }]],
+        [0, [waits]],
         [5000, []],
       ],
       printed,

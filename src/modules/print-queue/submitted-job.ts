@@ -142,7 +142,7 @@ export class SubmittedJob extends Set<number> {
     if (pages > this.#pages) this.#lastPageAt = performance.now()
     this.#pages = pages
     this.isCounted ||= own.some(({ PagesPrinted }) => PagesPrinted !== undefined)
-    this.#hasPageCount ||= own.some(({ TotalPages }) => Number(TotalPages ?? 0) > 0)
+    this.#hasPageCount ||= own.some(hasPagesOut)
     return own
   }
 
