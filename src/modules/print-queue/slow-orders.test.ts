@@ -69,7 +69,7 @@ test('nobody gets between its parts while a slow disk takes what came out', asyn
   const store = handler._writeBackFallbackTaskState
   handler._writeBackFallbackTaskState = async (...task) => {
     await delay(2000)
-    await store.apply(handler, task)
+    return store.apply(handler, task)
   }
   expect(await print('a hangs b', 'c')).toBe('a hangs hangs hangs b c')
 })

@@ -66,7 +66,7 @@ export async function decide(
   const isDeleted = random() < 0.2 && !isCalm
   for (const task of store.queue) {
     // After a crash of the page he may be asked once more about one that he wanted to be printed.
-    const isMeant = orders.includes(task.order_sn ?? '')
+    const isMeant = orders.includes(String(task.order_sn))
     if (isDeleted && isMeant) void ledger.giveUp(task, Promise.resolve('perhaps'))
     if (!isDeleted && task.wasProcessing) ledger.printAgain(task)
   }

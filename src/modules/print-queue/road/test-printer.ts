@@ -103,7 +103,7 @@ export class TestPrinter {
 
   /** Windows sends it, whatever the printer makes of that. */
   private hasTurn(job: PrinterJob) {
-    return job === this.queue[0] && job.isWhole && (hasBegun(job) || !this.paused)
+    return job === this.queue[0] && job.isWhole && (hasBegun(job) || !this.isPaused)
   }
 
   private statusOf(job: PrinterJob) {
