@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { monitorEventLoopDelay, performance } from 'node:perf_hooks'
 import { app } from 'electron'
-import { getLocalLogger, LOG_ACTIONS } from '../src/modules/local-logger'
+import { getLocalLogger, LOG_ACTIONS } from '../src/modules/base/local-logger'
 
 const LINES = 10_000
 export async function benchLog(): Promise<string[]> {

@@ -8,13 +8,13 @@ import {
   removeHideOnStartup,
 } from './main/closing/exit-flag'
 import { watchSessionEnd } from './main/closing/session-end'
-import { getResourcePath } from './main/resource-path'
 import { fitToScreen, sizeOn } from './main/screen/fit-to-screen'
-import { ISOLATED, keepInPlace } from './main/screen/keep-in-place'
 import { DEV_SERVER, isAddressOfFile, isSameOrigin } from './main/screen/own-address'
 import { createTray, getTray } from './main/screen/tray'
 import { openWebAddress } from './main/screen/web-address'
 import { appConfig } from './main/settings/config'
+import { ISOLATED, keepInPlace } from './modules/base/keep-in-place'
+import { getResourcePath } from './modules/base/resource-path'
 import { shellState } from './shell-state'
 
 /** `--ground` of the page's theme: seen until the page knows how it looks. */

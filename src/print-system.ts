@@ -6,11 +6,11 @@ import {
   TerminalSocketClient,
 } from './business-modules'
 import type { PrintQueueHandler } from './main/collaborators'
-import { safeSendToRenderer } from './main/screen/safe-send'
 import { appConfig } from './main/settings/config'
 import { getDeviceUniqueId } from './main/settings/device-id'
 import { takeOverOrdersAside } from './main/upkeep/orders-aside'
-import { getLocalLogger, LOG_ACTIONS } from './modules/local-logger'
+import { getLocalLogger, LOG_ACTIONS } from './modules/base/local-logger'
+import { safeSendToRenderer } from './modules/base/safe-send'
 import type { RecoveryResult } from './modules/task-store/recovery'
 import type { UnifiedQueueManager } from './modules/unified-queue-manager'
 import { checkQueueAutoStartCondition } from './queue-auto-start'

@@ -1,6 +1,6 @@
 import type { BrowserWindow } from 'electron'
 import type { WebSocket } from 'ws'
-import { safeSendToRenderer } from './main/screen/safe-send'
+import { safeSendToRenderer } from './modules/base/safe-send'
 import { FloatingNotification } from './modules/notifications/floating-notification'
 import {
   CancelDedup,

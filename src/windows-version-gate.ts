@@ -1,7 +1,7 @@
 import os from 'node:os'
 import { app, BrowserWindow } from 'electron'
 import { flags } from './main/closing/exit-flag'
-import { ISOLATED, keepInPlace } from './main/screen/keep-in-place'
+import { ISOLATED, keepInPlace } from './modules/base/keep-in-place'
 import { t } from './shared/messages'
 
 /** Windows 10, version 1809 */

@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, expect, test } from 'vitest'
-import { runCommand, runShellLine } from '../../src/main/windows-command'
+import { runCommand, runShellLine } from '../../src/modules/base/windows-command'
 import { thisPc } from '../pc'
 import { answerInProcess } from './child-processes.cjs'
 import { changeWindowsState } from './state'

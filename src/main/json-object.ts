@@ -1,4 +1,4 @@
-import { readJsonFile } from '../modules/state-file'
+import { readJsonFile } from '../shared/state-file'
 
 /** The JSON object that a small state file holds; an empty one when there is none or it is damaged. */
 export function readJsonObject(file: string): Record<string, unknown> {

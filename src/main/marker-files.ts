@@ -1,8 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
-import { readJsonFile } from '../modules/state-file'
 import type { OnboardingState } from '../shared/records/onboarding'
+import { readJsonFile } from '../shared/state-file'
 
 /** Small files of the first run and of reinstallations. Of most only the existence counts. */
 export type MarkerFile =

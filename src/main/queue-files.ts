@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { app } from 'electron'
-import { readJsonFile } from '../modules/state-file'
 import type { QueueData, RecordsData } from '../shared/records/queue-data'
+import { readJsonFile } from '../shared/state-file'
 
 /** For code without a task store at hand. What the files hold can lag a moment behind the store. */
 export function findQueueFile(name: string): string {

@@ -10,7 +10,7 @@ import {
   type RecordType,
 } from '../shared/records/queue-data'
 import { within } from '../shared/time-limit'
-import { getLocalLogger, LOG_ACTIONS } from './local-logger'
+import { getLocalLogger, LOG_ACTIONS } from './base/local-logger'
 import { getOrderAbandon } from './order/order-abandon'
 import { BoardPush } from './task-store/board-push'
 import { countAll, listAll } from './task-store/board-view'

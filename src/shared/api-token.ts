@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { tryToReadJson } from '../modules/state-file'
+import { tryToReadJson } from './state-file'
 
 /** Tells a protected token from the plain one that earlier versions stored. */
 const TAG = 'dpapi:'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { type JsonReading, readJsonFile } from '../modules/state-file'
+import { type JsonReading, readJsonFile } from './state-file'
 
 /** The root of the application's own files: two folders above the built program, as above this source. */
 export const APPLICATION_ROOT = path.join(import.meta.dirname, '../..')

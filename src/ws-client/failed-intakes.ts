@@ -1,4 +1,4 @@
-import { isWithdrawnBy, type OrderFrame } from '../modules/order/order-notices'
+import { isWithdrawnBy, type OrderFrame } from '../modules/order/order-frames'
 import type { SoundMessage } from './known-order'
 
 const MINUTE = 60_000

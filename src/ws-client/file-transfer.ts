@@ -3,9 +3,9 @@ import http, { type ClientRequest, type IncomingMessage } from 'node:http'
 import https from 'node:https'
 import path from 'node:path'
 import { noteMade } from '../modules/auto-print/made-in-this-run'
-import { moveIntoPlace } from '../modules/state-file'
 import { LARGEST_FILE } from '../shared/largest-file'
 import { randomLetters } from '../shared/random-letters'
+import { moveIntoPlace } from '../shared/state-file'
 
 /** A connection that carries nothing for so long is given up. */
 const IDLE_LIMIT_MS = 60_000

@@ -1,6 +1,6 @@
 import { getOrderAbandon } from '../modules/order/order-abandon'
+import type { OrderFrame } from '../modules/order/order-frames'
 import { isSameGroup } from '../modules/order/order-match'
-import type { OrderFrame } from '../modules/order/order-notices'
 import type { PrintTask } from '../shared/records/print-task'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
 import { isMeantBy, partOf, type SoundMessage } from './known-order'

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
-import { getLocalLogger } from '../modules/local-logger'
+import { getLocalLogger } from '../modules/base/local-logger'
 import { getOrderAbandon } from '../modules/order/order-abandon'
 import { device, openShop, type Shop } from './test-shop'
 

@@ -3,7 +3,7 @@ import {
   isPushedAfter,
   isReplacedBy,
   isWithdrawnBy,
-} from '../modules/order/order-notices'
+} from '../modules/order/order-frames'
 import type { CloudId } from '../shared/records/cloud'
 import type { PrintTask } from '../shared/records/print-task'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'

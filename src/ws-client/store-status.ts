@@ -1,4 +1,4 @@
-import { getLocalLogger, LOG_ACTIONS } from '../modules/local-logger'
+import { getLocalLogger, LOG_ACTIONS } from '../modules/base/local-logger'
 import type { MainEvents } from '../shared/bridge/events'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
 import type { Frame } from './types'

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { runCommand } from '../../../src/main/windows-command'
+import { runCommand } from '../../../src/modules/base/windows-command'
 import { thisPc } from '../../pc'
 import type { InstalledPrinter } from '../../printers/fresh'
 import { changeWindowsState } from '../state'

@@ -1,7 +1,7 @@
 import { type BrowserWindow, type IpcMainEvent, ipcMain } from 'electron'
+import { safeSendToRenderer } from '../../modules/base/safe-send'
 import type { ClosePasswordPrompt } from '../../shared/bridge/events'
 import { bringMainWindowForward } from '../screen/bring-forward'
-import { safeSendToRenderer } from '../screen/safe-send'
 import { verifyClosePassword } from '../settings/config'
 
 /** What the page has to show. It asks when it loads, or a reload would leave a prompt that nobody sees. */

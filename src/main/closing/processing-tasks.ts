@@ -1,7 +1,7 @@
 import { isLeftToWindows } from '../../modules/print-queue/left-to-windows'
-import { readJsonFile } from '../../modules/state-file'
 import type { PrintTask } from '../../shared/records/print-task'
 import type { ProcessingTaskCheck } from '../../shared/records/queue-data'
+import { readJsonFile } from '../../shared/state-file'
 import { findQueueFile } from '../queue-files'
 import { STALE_PROCESSING_MS } from '../shell-constants'
 

@@ -1,10 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app, BrowserWindow, type IpcMainEvent, ipcMain } from 'electron'
+import { ISOLATED, keepInPlace } from '../../modules/base/keep-in-place'
+import { getResourcePath } from '../../modules/base/resource-path'
 import { getLanguage, t } from '../../shared/messages'
 import { isEnding } from '../../shell-state'
-import { getResourcePath } from '../resource-path'
-import { ISOLATED, keepInPlace } from '../screen/keep-in-place'
 import { RECOVERY_COUNTDOWN_SECONDS } from '../shell-constants'
 import { recoveryDialogPage } from './recovery-dialog-page'
 

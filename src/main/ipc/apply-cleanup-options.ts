@@ -3,7 +3,7 @@ import {
   keepCleanerFolders,
   readCleanerFolders,
 } from '../../modules/auto-print/cleaner-folders'
-import { getLocalLogger } from '../../modules/local-logger'
+import { getLocalLogger } from '../../modules/base/local-logger'
 import type { FileCleanupOptions } from '../../shared/bridge/requests'
 import { boundLogDays } from '../../shared/log-retention'
 import type { ShellContext } from '../context'

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import { getUnifiedQueueManager } from '../../business-modules'
-import { writeStateFileSync } from '../../modules/state-file'
+import { writeStateFileSync } from '../../shared/state-file'
 import { shellState } from '../../shell-state'
 import { findQueueFile } from '../queue-files'
 

@@ -1,5 +1,5 @@
 import { getOrCreateDefaultDownloadDir } from '../../modules/auto-print/download-dir'
-import { getLocalLogger, LOG_ACTIONS } from '../../modules/local-logger'
+import { getLocalLogger, LOG_ACTIONS } from '../../modules/base/local-logger'
 import { getOrderAbandon } from '../../modules/order/order-abandon'
 import type { FilesRequests } from '../../shared/bridge/requests'
 import type { ShellContext } from '../context'

@@ -1,11 +1,11 @@
+import { safeSendToRenderer } from '../../modules/base/safe-send'
 import { FileLists } from '../../modules/order/stored-lists'
 import { isHandedOver } from '../../modules/print-queue/hand-over'
-import { readJsonFile } from '../../modules/state-file'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
+import { readJsonFile } from '../../shared/state-file'
 import type { PrintQueueHandler } from '../collaborators'
 import type { ShellContext } from '../context'
 import { findQueueFile } from '../queue-files'
-import { safeSendToRenderer } from '../screen/safe-send'
 
 const INTERRUPTED = '应用更新强制中断：相关任务已标记为失败，请手动重打'
 const IN_PRINT = ['processing', 'queuing', 'PROCESSING', 'QUEUING']

@@ -1,5 +1,5 @@
 import { ipcMain } from 'electron'
-import { mayAsk } from '../screen/keep-in-place'
+import { mayAsk } from '../../modules/base/keep-in-place'
 
 type Request = (...values: never[]) => unknown
 

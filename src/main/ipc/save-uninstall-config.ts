@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { getInstallDirectory } from '../../modules/base/resource-path'
 import type { UninstallConfig } from '../../shared/bridge/requests'
-import { getInstallDirectory } from '../resource-path'
 
 const HELPER = 'uninstall-helper.exe'
 

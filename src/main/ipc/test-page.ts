@@ -1,9 +1,9 @@
 import type { BrowserWindow, IpcMainInvokeEvent } from 'electron'
 import { vi } from 'vitest'
 import { ipcMain } from '../../../sim/desktop/ipc-main'
+import { keepInPlace } from '../../modules/base/keep-in-place'
 import type { BridgeRequests } from '../../shared/bridge/requests'
 import type { ShellContext } from '../context'
-import { keepInPlace } from '../screen/keep-in-place'
 import { TestContents } from '../screen/test-contents'
 import { appConfig, saveLocalConfig } from '../settings/config'
 

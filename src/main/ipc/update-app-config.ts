@@ -1,9 +1,9 @@
+import { safeSendToRenderer } from '../../modules/base/safe-send'
 import type { ConfigUpdateReply } from '../../shared/bridge/requests'
 import { getLanguage, setLanguage, t } from '../../shared/messages'
 import type { AppConfig } from '../../shared/records/app-config'
 import type { ShellContext } from '../context'
 import { printerWatch } from '../printer-watch'
-import { safeSendToRenderer } from '../screen/safe-send'
 import { setClosePassword } from '../settings/config'
 import { setAutostart } from '../upkeep/autostart'
 

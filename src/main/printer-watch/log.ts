@@ -1,5 +1,5 @@
-import { getLocalLogger, LOG_ACTIONS } from '../../modules/local-logger'
-import type { LogAction } from '../../modules/log-actions'
+import { getLocalLogger, LOG_ACTIONS } from '../../modules/base/local-logger'
+import type { LogAction } from '../../modules/base/log-actions'
 import type { PrinterWatch } from '.'
 
 const PAUSE_MS = 60_000

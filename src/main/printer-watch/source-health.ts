@@ -1,4 +1,4 @@
-import { LOG_ACTIONS } from '../../modules/local-logger'
+import { LOG_ACTIONS } from '../../modules/base/local-logger'
 import type { PrinterWatch } from '.'
 import { isHelperForced } from './source'
 

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
-import { LOG_ACTIONS } from '../../modules/local-logger'
+import { LOG_ACTIONS } from '../../modules/base/local-logger'
 import { APPLICATION_ROOT } from '../../shared/packaged-files'
 import type { PrinterWatch } from '.'
 import { HelperProcess } from './helper-process'

@@ -1,6 +1,6 @@
 import { BrowserWindow } from 'electron'
+import { ISOLATED, keepInPlace } from '../../modules/base/keep-in-place'
 import { bringForward } from './bring-forward'
-import { ISOLATED, keepInPlace } from './keep-in-place'
 
 let announcementsWindow: BrowserWindow | null = null
 

@@ -1,9 +1,9 @@
 import { BrowserWindow } from 'electron'
+import { ISOLATED, keepInPlace } from '../../modules/base/keep-in-place'
+import { getResourcePath } from '../../modules/base/resource-path'
 import { getDeployment } from '../../shared/deployment'
 import { t } from '../../shared/messages'
-import { getResourcePath } from '../resource-path'
 import { bringForward } from './bring-forward'
-import { ISOLATED, keepInPlace } from './keep-in-place'
 import { isSameOrigin } from './own-address'
 
 /** Pages of the release platform keep their data apart, and are not bound by the operator's page's policy. */

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
+import { runShellLine } from '../../modules/base/windows-command'
 import type { SystemPrinterEntry } from '../../shared/bridge/requests'
 import { isVirtualPrinter } from '../../shared/virtual-printers'
-import { runShellLine } from '../windows-command'
 
 /** The printers installed on this computer that print on paper; none without a window to ask through. */
 export async function listRealPrinters(

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import { type BrowserWindow, Menu, Notification, nativeImage, Tray } from 'electron'
+import { getResourcePath } from '../../modules/base/resource-path'
 import { t } from '../../shared/messages'
-import { getResourcePath } from '../resource-path'
 import { bringMainWindowForward } from './bring-forward'
 import { openManualWindow } from './manual-window'
 

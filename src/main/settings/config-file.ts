@@ -1,5 +1,5 @@
-import { readJsonFile, tryToReadJson } from '../../modules/state-file'
 import type { AppConfig } from '../../shared/records/app-config'
+import { readJsonFile, tryToReadJson } from '../../shared/state-file'
 
 export type StoredSettings = Partial<AppConfig> | 'missing' | 'damaged' | 'held'
 

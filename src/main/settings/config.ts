@@ -1,10 +1,10 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
-import { writeStateFileSync } from '../../modules/state-file'
 import { boundLogDays } from '../../shared/log-retention'
 import { readPackagedJson } from '../../shared/packaged-files'
 import type { AppConfig, SwitchConfig } from '../../shared/records/app-config'
+import { writeStateFileSync } from '../../shared/state-file'
 import { isProtected, matchesPassword, protectPassword } from '../closing/close-password'
 import { peekAtSettings, readSettings, type StoredSettings } from './config-file'
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
-import { runShellLine } from '../windows-command'
+import { runShellLine } from '../../modules/base/windows-command'
 
 const ATTEMPTS = 2
 

@@ -1,7 +1,7 @@
 import { app } from 'electron'
+import { type CommandFailure, runCommand } from '../../modules/base/windows-command'
 import { t } from '../../shared/messages'
 import { PRODUCT_NAME } from '../settings/notification-identity'
-import { type CommandFailure, runCommand } from '../windows-command'
 
 export type AutostartResult = { success: true } | { success: false; error: string }
 export type AutostartStatus =

@@ -1,9 +1,9 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
-import { writeStateFile } from '../../modules/state-file'
+import { runCommand } from '../../modules/base/windows-command'
+import { writeStateFile } from '../../shared/state-file'
 import { readJsonObject } from '../json-object'
-import { runCommand } from '../windows-command'
 
 /** The four time-outs of the Windows power plan, by the names that `powercfg /change` knows. */
 const CHANGE_NAMES = {

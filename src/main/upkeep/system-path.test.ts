@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { thisPc } from '../../../sim/pc'
-import { runCommand } from '../windows-command'
+import { runCommand } from '../../modules/base/windows-command'
 import { findWindowsCommands } from './system-path'
 
 test('Windows answers on a PC whose PATH has lost its folders, and the PATH grows only once', async () => {

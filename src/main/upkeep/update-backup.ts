@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { app } from 'electron'
-import { whileHeldSync } from '../../modules/state-file'
+import { whileHeldSync } from '../../shared/state-file'
 
 /**
  * The installer moves the per-user data aside during an update and back afterwards. When it did not

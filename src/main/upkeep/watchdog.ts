@@ -2,8 +2,8 @@ import type { ChildProcess } from 'node:child_process'
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
+import { runCommand, runCommandSync, startDetached } from '../../modules/base/windows-command'
 import { APPLICATION_ROOT } from '../../shared/packaged-files'
-import { runCommand, runCommandSync, startDetached } from '../windows-command'
 
 /** `watchdog.exe` starts this program again when it died; `watchdog-stop` tells it to let go. */
 const PROGRAM = 'watchdog.exe'

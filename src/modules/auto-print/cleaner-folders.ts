@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { app } from 'electron'
-import { readJsonFile, writeStateFileSync } from '../state-file'
+import { readJsonFile, writeStateFileSync } from '../../shared/state-file'
 
 /** The folders that the download-folder cleaner looks after besides the default one; may be empty. */
 export interface CleanerFolders {

@@ -1,8 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError } from '../base/log-helpers'
 
 /** The trace of one deletion that took tasks or records along. */
 export interface CleanupLogEntry {

@@ -1,7 +1,7 @@
 import os from 'node:os'
 import path from 'node:path'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError } from '../base/log-helpers'
 import {
   type CleanerFolders,
   folderIn,

@@ -1,6 +1,6 @@
 import path from 'node:path'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError } from '../base/log-helpers'
 import { removeRecords, removeTasks } from './store-access'
 
 export interface LinkedRemoval {

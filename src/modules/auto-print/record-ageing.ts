@@ -1,6 +1,6 @@
 import type { ArchiveEntry } from '../../shared/records/queue-data'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError } from '../base/log-helpers'
 import { retentionOf } from '../task-store/record-limits'
 import { removeRecords, removeTasks } from './store-access'
 

@@ -7,9 +7,9 @@ import {
   type RecordsData,
   type RecordType,
 } from '../../shared/records/queue-data'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError, logWarn } from '../log-helpers'
-import { readJsonFile, writeStateFileSync } from '../state-file'
+import { readJsonFile, writeStateFileSync } from '../../shared/state-file'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError, logWarn } from '../base/log-helpers'
 import { getUnifiedQueueManager } from '../unified-queue-manager'
 
 export function queuedTasks(): readonly PrintTask[] {

@@ -1,5 +1,5 @@
 import { BrowserWindow } from 'electron'
-import { ISOLATED, keepInPlace } from '../../main/screen/keep-in-place'
+import { ISOLATED, keepInPlace } from '../base/keep-in-place'
 
 const SHOWN_FOR_MS = 4000
 

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import { Notification } from 'electron'
-import { getResourcePath } from '../../main/resource-path'
 import { t } from '../../shared/messages'
+import { getResourcePath } from '../base/resource-path'
 import { itemCountOf, type NoticeData, referenceOf } from './order-texts'
 
 export const getNotificationIconPath = (name: string) => getResourcePath(`src/assets/icons/${name}`)

@@ -1,6 +1,6 @@
 import { idText } from '../../shared/checked-values'
 import type { OrderData } from '../../shared/records/order-data'
-import type { OrderFrame } from './order-notices'
+import type { OrderFrame } from './order-frames'
 
 const MAX_PROCESSED_IDS = 1000
 const DROPPED_AT_ONCE = 100

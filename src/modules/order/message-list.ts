@@ -1,5 +1,5 @@
 import { isRecord } from '../../shared/checked-values'
-import { JoinedFile } from '../joined-file'
+import { JoinedFile } from '../base/joined-file'
 import { KnownMessages } from './known-messages'
 import {
   isOrder,
@@ -7,7 +7,7 @@ import {
   isReplacedBy,
   isWithdrawnBy,
   type OrderFrame,
-} from './order-notices'
+} from './order-frames'
 
 /** Older notices are no longer acted on; handled entries stay as history for as long. */
 export const MAX_AGE_FOR_NON_ORDER_MS = 24 * 60 * 60 * 1000

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { JoinedFile } from '../joined-file'
+import { JoinedFile } from '../base/joined-file'
 
 const MAX_CACHE_SIZE = 5000
 

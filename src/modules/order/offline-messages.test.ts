@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { silence } from '../test-tools/silence'
 import { CancelDedup, getCancelledOrdersFilePath } from './notice-marks'
 import { getDefaultStoragePath, OfflineMessages } from './offline-messages'
-import type { OrderFrame } from './order-notices'
+import type { OrderFrame } from './order-frames'
 import { resolveQueueStoragePath } from './queue-store'
 
 const storagePath = getDefaultStoragePath() as string

@@ -21,7 +21,7 @@ import {
   isPushedAfter,
   isWithdrawnBy,
   type OrderFrame,
-} from './order-notices'
+} from './order-frames'
 import { ownTurn } from './own-turn'
 import { ToldAgain } from './told-again'
 

@@ -2,7 +2,7 @@ import path from 'node:path'
 import { isRecord } from '../../shared/checked-values'
 import type { PrintTask } from '../../shared/records/print-task'
 import { RECORD_TYPES, type RecordsData } from '../../shared/records/queue-data'
-import { readJsonFile, writeStateFile } from '../state-file'
+import { readJsonFile, writeStateFile } from '../../shared/state-file'
 
 const QUEUE = 'print-queue.json'
 const RECORDS = 'print-records.json'

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import type { PrintTask } from '../../shared/records/print-task'
-import { isWithdrawnBy, type OrderFrame } from './order-notices'
+import { isWithdrawnBy, type OrderFrame } from './order-frames'
 
 interface Opened {
   order: OrderFrame

@@ -1,5 +1,5 @@
 import { idText } from '../../shared/checked-values'
-import { isOrderNotice, isSameSaying, isWithdrawnBy, type OrderFrame } from './order-notices'
+import { isOrderNotice, isSameSaying, isWithdrawnBy, type OrderFrame } from './order-frames'
 
 /** The server tells these over the link, and once more with its next answer about missed messages. */
 const ALWAYS_TOLD_AGAIN = ['cancel_print_order', 'complete_print_order']

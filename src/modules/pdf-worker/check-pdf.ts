@@ -1,4 +1,4 @@
-import { readNewFile } from '../held-file'
+import { readNewFile } from '../base/held-file'
 import type { PdfValidateResult } from './protocol'
 
 type Open = (pdf: Uint8Array) => Promise<{ getPageCount(): number }>

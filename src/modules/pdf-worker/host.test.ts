@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { getLocalLogger } from '../local-logger'
+import { getLocalLogger } from '../base/local-logger'
 import { silence } from '../test-tools/silence'
 import { PdfWorkerHost } from './host'
 import { startWorker } from './start-worker'

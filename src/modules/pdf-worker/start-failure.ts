@@ -1,4 +1,4 @@
-import { getLocalLogger, LOG_ACTIONS } from '../local-logger'
+import { getLocalLogger, LOG_ACTIONS } from '../base/local-logger'
 
 /** Whoever forbids the program to start processes forbids it the next minute, too. */
 export const FORK_COOLDOWN_MS = 600_000

@@ -11,8 +11,8 @@ import {
   type RecordsData,
   type RecordType,
 } from '../../shared/records/queue-data'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError, logWarn } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError, logWarn } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import { limitRecords } from '../task-store/record-limits'
 

@@ -1,5 +1,5 @@
-import { LOG_ACTIONS } from '../log-actions'
-import { logError } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import type { PrintRun } from './print-run'
 import { endFaultyRun } from './run-fault'

@@ -1,10 +1,10 @@
 import fs from 'node:fs'
 import type { PrintTask } from '../../shared/records/print-task'
 import type { QueueData, RecordsData } from '../../shared/records/queue-data'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError, logWarn } from '../log-helpers'
+import { readJsonFile, setAsideDamagedFile } from '../../shared/state-file'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError, logWarn } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
-import { readJsonFile, setAsideDamagedFile } from '../state-file'
 
 /** Reads of the queue and records files for a handler that has to do without the task store. */
 export function readQueue(file: string): QueueData {

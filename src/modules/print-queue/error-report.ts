@@ -1,6 +1,6 @@
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError, stringifyArg } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError, stringifyArg } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import type { FileCheckError, ReportBatchResult } from './types'
 

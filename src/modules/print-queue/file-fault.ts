@@ -1,8 +1,8 @@
 import { getLanguage, t } from '../../shared/messages'
 import { LOCKED } from '../../shared/pdf-composer/locked'
 import type { OrderItem } from '../../shared/records/print-task'
-import { LOG_ACTIONS } from '../log-actions'
-import { logWarn } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logWarn } from '../base/log-helpers'
 import type { FileCheckError } from './types'
 
 /** What is wrong with a customer's file. */

@@ -2,10 +2,10 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { BrowserWindow } from 'electron'
-import { ISOLATED, keepInPlace } from '../../main/screen/keep-in-place'
 import type { PrintTask } from '../../shared/records/print-task'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError, stringifyArg } from '../log-helpers'
+import { ISOLATED, keepInPlace } from '../base/keep-in-place'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError, stringifyArg } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 
 const IMAGES = new Set(['.png', '.jpg', '.jpeg', '.bmp', '.gif', '.webp'])

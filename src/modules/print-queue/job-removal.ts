@@ -1,6 +1,6 @@
 import { delay } from '../../shared/time-limit'
-import { LOG_ACTIONS } from '../log-actions'
-import { logWarn } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logWarn } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { WindowsCommonUtils } from '../windows-common-utils'
 import { WAITING_JOB } from '../windows-common-utils/print-jobs'

@@ -1,6 +1,6 @@
 import { delay } from '../../shared/time-limit'
-import { LOG_ACTIONS } from '../log-actions'
-import { logWarn, stringifyArg } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logWarn, stringifyArg } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { JobFollower } from './job-following'
 import { jobIdOf, SubmittedJob } from './submitted-job'

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { thisPc } from '../../../sim/pc'
 import type { OrderItem, OrderItemStatus } from '../../shared/records/print-task'
-import { LOG_ACTIONS } from '../log-actions'
+import { LOG_ACTIONS } from '../base/log-actions'
 import { getOrderAbandon } from '../order/order-abandon'
 import { answerOf, closeQueue, openQueue, order, START } from './test-queue'
 

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import { t } from '../../shared/messages'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
-import { getLocalLogger, LOG_ACTIONS } from '../local-logger'
+import { getLocalLogger, LOG_ACTIONS } from '../base/local-logger'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import type { UnifiedQueueManager } from '../unified-queue-manager'
 import { failItem, isSpent, spendItem } from './item-states'

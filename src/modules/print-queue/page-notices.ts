@@ -1,8 +1,8 @@
 import { t } from '../../shared/messages'
 import { PrintStatusConverter } from '../../shared/print-status-converter'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 
 export type ItemEvent = 'item_printing' | 'item_completed' | 'item_failed'

@@ -2,8 +2,8 @@ import { spawn } from 'node:child_process'
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { runCommand } from '../../main/windows-command'
 import { APPLICATION_ROOT } from '../../shared/packaged-files'
+import { runCommand } from '../base/windows-command'
 import { isImage } from './merge-obstacle'
 import {
   type FallbackPrintOptions,

@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import { onceReadable } from '../held-file'
+import { onceReadable } from '../base/held-file'
 import { type FileFault, fileFaults } from './file-fault'
 
 /** How the pictures begin that the PDF worker or the program that prints can read. */

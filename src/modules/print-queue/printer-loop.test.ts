@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { checkProcessingPrintTasks } from '../../main/closing/processing-tasks'
 import type { PrintTask } from '../../shared/records/print-task'
-import { getLocalLogger } from '../local-logger'
+import { getLocalLogger } from '../base/local-logger'
 import type { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import type { MemoryDisk } from '../test-tools/memory-disk'
 import type { UnifiedQueueManager } from '../unified-queue-manager'

@@ -1,5 +1,5 @@
-import { LOG_ACTIONS } from '../log-actions'
-import { logError } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError } from '../base/log-helpers'
 
 /** For a fault that costs the operation at hand, not the printing. */
 export const logQueueFault = (complaint: string, error: unknown): void =>

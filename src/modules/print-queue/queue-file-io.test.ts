@@ -4,7 +4,7 @@ import { app } from 'electron'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { PrintTask } from '../../shared/records/print-task'
 import type { RecordsData } from '../../shared/records/queue-data'
-import { getLocalLogger } from '../local-logger'
+import { getLocalLogger } from '../base/local-logger'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import { silence } from '../test-tools/silence'
 

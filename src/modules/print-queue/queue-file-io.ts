@@ -1,10 +1,10 @@
 import fs from 'node:fs'
 import type { PrintTask } from '../../shared/records/print-task'
 import { type QueueData, RECORD_TYPES, type RecordsData } from '../../shared/records/queue-data'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError } from '../log-helpers'
+import { writeStateFileSync } from '../../shared/state-file'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
-import { writeStateFileSync } from '../state-file'
 import { keepUnreadRecords, readCachedRecords, readQueue, readQueueToMerge } from './direct-files'
 import { migrateRecords } from './records-migration'
 

@@ -8,7 +8,7 @@ import {
   type RecordType,
 } from '../../shared/records/queue-data'
 import type { QueueReply } from '../../shared/records/queue-replies'
-import { getLocalLogger, LOG_ACTIONS } from '../local-logger'
+import { getLocalLogger, LOG_ACTIONS } from '../base/local-logger'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { replaceAll } from '../task-store/task-lists'
 import { isShown, remainderOf } from '../task-store/untold'

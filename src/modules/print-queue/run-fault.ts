@@ -1,5 +1,5 @@
 import { t } from '../../shared/messages'
-import { stringifyArg } from '../log-helpers'
+import { stringifyArg } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import type { PrintRun } from './print-run'
 import { isScriptError } from './queue-fault'

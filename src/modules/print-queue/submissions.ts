@@ -1,6 +1,6 @@
 import { t } from '../../shared/messages'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError, logWarn } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError, logWarn } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { completeItem, countRetry, failItem, spendItem } from './item-states'
 import { CANCELLED, DELETED } from './job-following'

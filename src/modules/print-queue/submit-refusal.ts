@@ -1,5 +1,5 @@
-import { getLocalLogger, LOG_ACTIONS } from '../local-logger'
-import { logWarn } from '../log-helpers'
+import { getLocalLogger, LOG_ACTIONS } from '../base/local-logger'
+import { logWarn } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { WindowsCommonUtils } from '../windows-common-utils'
 import { noteFault } from './printer-gate/memory'

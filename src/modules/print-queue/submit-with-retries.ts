@@ -1,6 +1,6 @@
 import { delay } from '../../shared/time-limit'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError, logWarn, stringifyArg } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError, logWarn, stringifyArg } from '../base/log-helpers'
 import { isScriptError } from './queue-fault'
 import { hasHung } from './submit-end'
 import { takenBack } from './taken-back'

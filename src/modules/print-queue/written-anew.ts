@@ -1,6 +1,6 @@
 import { MOST_PAGES } from '../../shared/pdf-composer/page-range'
-import { LOG_ACTIONS } from '../log-actions'
-import { logWarn } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logWarn } from '../base/log-helpers'
 import { askPdfWorker } from '../pdf-worker/second-try'
 import { WindowsCommonUtils } from '../windows-common-utils'
 import { isImage } from './merge-obstacle'

@@ -1,9 +1,9 @@
 import path from 'node:path'
 import { app } from 'electron'
-import { safeSendToRenderer } from '../../main/screen/safe-send'
 import type { CloudId } from '../../shared/records/cloud'
 import type { PrinterOfflineState } from '../../shared/records/queue-replies'
-import { readJsonFile, writeStateFileSync } from '../state-file'
+import { readJsonFile, writeStateFileSync } from '../../shared/state-file'
+import { safeSendToRenderer } from '../base/safe-send'
 import type { PrinterHealthChecker } from '.'
 
 /** Which printers of the store are unavailable, and why; kept in a file, shown by the page. */

@@ -1,4 +1,4 @@
-import { getLocalLogger, LOG_ACTIONS } from '../local-logger'
+import { getLocalLogger, LOG_ACTIONS } from '../base/local-logger'
 import type { PrinterHealthChecker } from '.'
 import { CONFIG } from './config'
 import type { PrinterFinding } from './printer-check'

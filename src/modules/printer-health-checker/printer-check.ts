@@ -1,6 +1,6 @@
 import type { PrintTask } from '../../shared/records/print-task'
 import { delay } from '../../shared/time-limit'
-import { getLocalLogger, LOG_ACTIONS } from '../local-logger'
+import { getLocalLogger, LOG_ACTIONS } from '../base/local-logger'
 import { isLeftToWindows } from '../print-queue/left-to-windows'
 import { NOT_INSTALLED } from '../windows-common-utils/verdicts'
 import type { PrinterHealthChecker } from '.'

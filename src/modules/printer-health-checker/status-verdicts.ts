@@ -1,4 +1,4 @@
-import { getLocalLogger, LOG_ACTIONS } from '../local-logger'
+import { getLocalLogger, LOG_ACTIONS } from '../base/local-logger'
 import { printerKey } from '../windows-common-utils/caches'
 import type { PrinterRecord } from '../windows-common-utils/types'
 import type { PrinterHealthChecker } from '.'

@@ -1,6 +1,6 @@
 import type { BrowserWindow } from 'electron'
-import { safeSendToRenderer } from '../../main/screen/safe-send'
 import type { QueueData, RecordsData } from '../../shared/records/queue-data'
+import { safeSendToRenderer } from '../base/safe-send'
 
 const SHORTEST_PAUSE_MS = 150
 /** An order can have thousands of lines, and each push copies them: so many times what the last one took. */

@@ -1,6 +1,11 @@
 import fs from 'node:fs'
-import { CoalescedFile } from '../coalesced-file'
-import { type JsonReading, readJsonFile, setAsideDamagedFile, tryToReadJson } from '../state-file'
+import {
+  type JsonReading,
+  readJsonFile,
+  setAsideDamagedFile,
+  tryToReadJson,
+} from '../../shared/state-file'
+import { CoalescedFile } from '../base/coalesced-file'
 import { keepOddFile, report } from './stored-content'
 
 /** `whole`: nothing had to be left out; `asStored`: the file need not be written anew. */

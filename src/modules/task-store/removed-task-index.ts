@@ -1,6 +1,6 @@
 import type { PrintTask } from '../../shared/records/print-task'
-import { CoalescedFile } from '../coalesced-file'
-import { readJsonFile } from '../state-file'
+import { readJsonFile } from '../../shared/state-file'
+import { CoalescedFile } from '../base/coalesced-file'
 
 const MAX_ENTRIES = 200
 

@@ -1,8 +1,8 @@
 import fs from 'node:fs'
 import type { PrintTask } from '../../shared/records/print-task'
 import { RECORD_TYPES, type RecordsData } from '../../shared/records/queue-data'
-import { LOG_ACTIONS } from '../log-actions'
-import { logError } from '../log-helpers'
+import { LOG_ACTIONS } from '../base/log-actions'
+import { logError } from '../base/log-helpers'
 
 /** Keeps the bytes of a file that parses but holds something else than it should. */
 export function keepOddFile(file: string) {

@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import { getLocalLogger } from '../local-logger'
+import { getLocalLogger } from '../base/local-logger'
 
 /** For tests whose faults are meant: nothing reaches the console or the operation log. */
 export function silence() {

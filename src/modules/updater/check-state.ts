@@ -1,5 +1,5 @@
 import { isRecord } from '../../shared/checked-values'
-import { readJsonFile, writeStateFileSync } from '../state-file'
+import { readJsonFile, writeStateFileSync } from '../../shared/state-file'
 import type { UpdateChecker as Checker } from '.'
 import { BACKOFF_STEPS } from './constants'
 

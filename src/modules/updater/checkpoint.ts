@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import { readJsonFile, writeStateFileSync } from '../state-file'
+import { readJsonFile, writeStateFileSync } from '../../shared/state-file'
 import type { UpdateChecker as Checker } from '.'
 
 /** Remembers, over an installation, which version ran before it. */

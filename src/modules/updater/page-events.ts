@@ -1,4 +1,4 @@
-import { safeSendToRenderer } from '../../main/screen/safe-send'
+import { safeSendToRenderer } from '../base/safe-send'
 import type { UpdateChecker as Checker } from '.'
 import type { OfferNews } from './types'
 

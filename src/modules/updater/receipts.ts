@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { app } from 'electron'
 import { isRecord } from '../../shared/checked-values'
-import { readJsonFile, writeStateFileSync } from '../state-file'
+import { readJsonFile, writeStateFileSync } from '../../shared/state-file'
 import type { UpdateChecker as Checker } from '.'
 import { removeFile } from './download'
 

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Cloud, type Fault, startCloud } from '../../../sim/cloud'
-import type { LocalLogger } from '../local-logger'
+import type { LocalLogger } from '../base/local-logger'
 import { silence } from '../test-tools/silence'
 import { disk, newChecker } from './test-tools'
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { LocalLogger } from '../local-logger'
+import type { LocalLogger } from '../base/local-logger'
 import { silence } from '../test-tools/silence'
 import { disk, newChecker } from './test-tools'
 

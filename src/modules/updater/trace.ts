@@ -1,4 +1,4 @@
-import { getLocalLogger, LOG_ACTIONS } from '../local-logger'
+import { getLocalLogger, LOG_ACTIONS } from '../base/local-logger'
 import type { UpdateChecker as Checker } from '.'
 import type { UpdateScene } from './types'
 

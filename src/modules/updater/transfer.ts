@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import { pipeline } from 'node:stream/promises'
-import { safeSendToRenderer } from '../../main/screen/safe-send'
 import type { DownloadProgress, UpdateManifest } from '../../shared/records/update'
+import { safeSendToRenderer } from '../base/safe-send'
 import type { UpdateChecker as Checker } from '.'
-import { downloadFile } from './file-download'
+import { downloadFile } from './fetch-to-file'
 
 /** By file. The checker of a rebuilt window joins the transfer that the one before it has begun. */
 const transfers = new Map<string, Promise<void>>()

@@ -1,5 +1,5 @@
 import type { ColdUpdateInfo, UpdateManifest } from '../../shared/records/update'
-import { readJsonFile, writeStateFileSync } from '../state-file'
+import { readJsonFile, writeStateFileSync } from '../../shared/state-file'
 import type { UpdateChecker as Checker } from '.'
 import { removeFile } from './download'
 

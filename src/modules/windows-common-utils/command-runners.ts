@@ -3,7 +3,7 @@ import {
   type CommandResult as Ended,
   runCommand,
   runShellLine,
-} from '../../main/windows-command'
+} from '../base/windows-command'
 import { powerShellErrors } from './powershell-text'
 import type { CommandOptions, CommandResult } from './types'
 

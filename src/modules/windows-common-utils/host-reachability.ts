@@ -1,4 +1,4 @@
-import { runCommand } from '../../main/windows-command'
+import { runCommand } from '../base/windows-command'
 import { _testTcpPort, REFUSED, testNetworkConnection } from './network'
 
 /** Where PCs share their printers, and where network printers take jobs. */

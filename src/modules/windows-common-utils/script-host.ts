@@ -1,7 +1,7 @@
 import fs from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { runCommand } from '../../main/windows-command'
+import { runCommand } from '../base/windows-command'
 
 export type ScriptRun =
   | {

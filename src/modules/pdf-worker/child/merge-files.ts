@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import { appendPages, repeat } from '../../../shared/pdf-composer/arrange'
 import { openPdf } from '../../../shared/pdf-composer/open-pdf'
 import { PrintDocument } from '../../../shared/pdf-composer/print-document'
-import { onceReadable } from '../../held-file'
+import { onceReadable } from '../../base/held-file'
 import type { FileCopies, PdfTasks } from '../protocol'
 import { writeResult } from './write-result'
 

@@ -8,7 +8,7 @@ import {
 } from '@cantoo/pdf-lib'
 import { paperSize, type Size } from '../../../shared/pdf-composer/sheets'
 import type { OrderItem } from '../../../shared/records/print-task'
-import { readNewFile } from '../../held-file'
+import { readNewFile } from '../../base/held-file'
 import type { PdfTasks } from '../protocol'
 import { exifOrientation, orient } from './exif-orientation'
 import { embedPng, type PdfPicture } from './png'

@@ -1,6 +1,6 @@
 import { arrangePages, isSeveralUp } from '../../../shared/pdf-composer/arrange'
 import { openPdf } from '../../../shared/pdf-composer/open-pdf'
-import { readNewFile } from '../../held-file'
+import { readNewFile } from '../../base/held-file'
 import type { PdfTasks } from '../protocol'
 import { writeResult } from './write-result'
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { printerWatch } from '../../../main/printer-watch'
 import { delay } from '../../../shared/time-limit'
-import type { LocalLogger } from '../../local-logger'
+import type { LocalLogger } from '../../base/local-logger'
 import { getPdfWorkerHost } from '../../pdf-worker/host'
 import { AutoPrintQueueHandlerV2 } from '../../print-queue-handler'
 import { silence } from '../../test-tools/silence'

@@ -1,5 +1,5 @@
-import { LOG_ACTIONS } from '../../local-logger'
-import { logWarn } from '../../log-helpers'
+import { LOG_ACTIONS } from '../../base/local-logger'
+import { logWarn } from '../../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
 import { printerKey } from '../../windows-common-utils/caches'
 import type { GateDecision } from '../types'

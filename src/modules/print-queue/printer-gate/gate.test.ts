@@ -5,7 +5,7 @@ import type { InstalledPrinter, PrinterState } from '../../../../sim/printers/fr
 import { answerInProcess } from '../../../../sim/windows/child-processes.cjs'
 import { printerWatch } from '../../../main/printer-watch'
 import { delay } from '../../../shared/time-limit'
-import { LOG_ACTIONS } from '../../local-logger'
+import { LOG_ACTIONS } from '../../base/local-logger'
 import { AutoPrintQueueHandlerV2 } from '../../print-queue-handler'
 import { PrinterHealthChecker } from '../../printer-health-checker'
 import { silence } from '../../test-tools/silence'

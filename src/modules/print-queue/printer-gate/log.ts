@@ -1,5 +1,5 @@
 import { isRecent } from '../../../shared/recent'
-import { getLocalLogger, LOG_ACTIONS } from '../../local-logger'
+import { getLocalLogger, LOG_ACTIONS } from '../../base/local-logger'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
 import type { GateDecision } from '../types'
 

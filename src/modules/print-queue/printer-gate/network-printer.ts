@@ -1,7 +1,7 @@
 import { t } from '../../../shared/message-lookup'
 import { pcOfShare } from '../../../shared/printer-host'
-import { LOG_ACTIONS } from '../../local-logger'
-import { logError } from '../../log-helpers'
+import { LOG_ACTIONS } from '../../base/local-logger'
+import { logError } from '../../base/log-helpers'
 import { WindowsCommonUtils } from '../../windows-common-utils'
 
 export type NetworkTestResult = { success: true } | { success: false; error: string }

@@ -1,8 +1,8 @@
 import { playPrinterAlert } from '../../../main/screen/printer-alert'
 import { t } from '../../../shared/message-lookup'
 import { isRecent } from '../../../shared/recent'
-import { LOG_ACTIONS } from '../../local-logger'
-import { logWarn } from '../../log-helpers'
+import { LOG_ACTIONS } from '../../base/local-logger'
+import { logWarn } from '../../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
 import type { BreakerStatus } from './circuit-breaker'
 

@@ -1,6 +1,6 @@
 import { delay } from '../../../shared/time-limit'
-import { LOG_ACTIONS } from '../../local-logger'
-import { logError, logWarn } from '../../log-helpers'
+import { LOG_ACTIONS } from '../../base/local-logger'
+import { logError, logWarn } from '../../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
 import type { PrinterHealthChecker } from '../../printer-health-checker'
 import type { GateProbeConfig, ProbeResult } from '../../printer-health-checker/types'

@@ -1,6 +1,6 @@
 import { isRecent } from '../../../shared/recent'
-import { LOG_ACTIONS } from '../../local-logger'
-import { logWarn } from '../../log-helpers'
+import { LOG_ACTIONS } from '../../base/local-logger'
+import { logWarn } from '../../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
 import type { GateCheckResult } from '../types'
 import { isWatchSourceActive } from './offline-flag'

@@ -1,5 +1,5 @@
-import { LOG_ACTIONS } from '../../local-logger'
-import { logWarn } from '../../log-helpers'
+import { LOG_ACTIONS } from '../../base/local-logger'
+import { logWarn } from '../../base/log-helpers'
 import { getPdfWorkerHost } from '../../pdf-worker/host'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
 import { noteProbe } from './log'

@@ -50,16 +50,16 @@ vi.mock('node:child_process', async (original) => ({
   ...(await original<typeof import('node:child_process')>()),
   spawn: (...call: unknown[]) => running.spawn(...call),
 }))
-vi.mock('../../../main/windows-command', async (original) => ({
-  ...(await original<typeof import('../../../main/windows-command')>()),
+vi.mock('../../base/windows-command', async (original) => ({
+  ...(await original<typeof import('../../base/windows-command')>()),
   // It ends a viewer that hangs.
   runCommand: async () => ({ success: true }),
 }))
 vi.mock('../../windows-common-utils/gone', () => ({
   isGone: (printerName: string) => running.isGone(printerName),
 }))
-vi.mock('../../held-file', async (original) => ({
-  ...(await original<typeof import('../../held-file')>()),
+vi.mock('../../base/held-file', async (original) => ({
+  ...(await original<typeof import('../../base/held-file')>()),
   waitUntilReadable: async () => {},
 }))
 vi.mock('../../pdf-worker/host', () => ({ getPdfWorkerHost: () => running.pdfWorker }))

@@ -1,7 +1,7 @@
 import type { IpcMainInvokeEvent } from 'electron'
 import { expect, test, vi } from 'vitest'
+import { TestContents } from '../../main/screen/test-contents'
 import { keepInPlace, mayAsk, type PagePlace } from './keep-in-place'
-import { TestContents } from './test-contents'
 
 const own = 'https://shop.example/'
 const elsewhere = 'ms-settings:display'

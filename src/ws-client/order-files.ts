@@ -1,11 +1,11 @@
-import type { CloudId } from '../../shared/records/cloud'
-import type { OrderData, OrderFileInfo, OrderMessage } from '../../shared/records/order-data'
-import type { FloatingNotification } from '../notifications/floating-notification'
-import { mapWithConcurrency } from '../print-queue/bounded-concurrency'
-import { completeFile, entriesOf } from './file-entry'
-import { inFolder, planOrderItems } from './order-items'
-import type { OrderLocalizer } from './order-localizer'
-import { buildPickupCodePath, isPhotoPrintOrder } from './task-paths'
+import type { FloatingNotification } from '../modules/notifications/floating-notification'
+import { completeFile, entriesOf } from '../modules/order/file-entry'
+import { inFolder, planOrderItems } from '../modules/order/order-items'
+import type { OrderLocalizer } from '../modules/order/order-localizer'
+import { buildPickupCodePath, isPhotoPrintOrder } from '../modules/order/task-paths'
+import { mapWithConcurrency } from '../modules/print-queue/bounded-concurrency'
+import type { CloudId } from '../shared/records/cloud'
+import type { OrderData, OrderFileInfo, OrderMessage } from '../shared/records/order-data'
 
 export interface DownloadOptions {
   message: OrderMessage

@@ -1,4 +1,4 @@
-import { safeSendToRenderer } from '../main/screen/safe-send'
+import { safeSendToRenderer } from '../modules/base/safe-send'
 import type { MainEvents } from '../shared/bridge/events'
 import type { CloudId } from '../shared/records/cloud'
 import type { OrderData } from '../shared/records/order-data'

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { OrderData, OrderMessage } from '../../shared/records/order-data'
-import { silence } from '../test-tools/silence'
-import { downloadOrderFiles, localizeOrder, notifyNewOrder } from './order-intake'
-import { OrderLocalizer } from './order-localizer'
-import { buildOrderItems, buildQueueItem } from './print-task-builder'
+import { OrderLocalizer } from '../modules/order/order-localizer'
+import { buildOrderItems, buildQueueItem } from '../modules/order/print-task-builder'
+import { silence } from '../modules/test-tools/silence'
+import type { OrderData, OrderMessage } from '../shared/records/order-data'
+import { downloadOrderFiles, localizeOrder, notifyNewOrder } from './order-files'
 
 const SAVE = '/downloads'
 const localizer = new OrderLocalizer()

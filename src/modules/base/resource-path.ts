@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { app } from 'electron'
-import { APPLICATION_ROOT } from '../shared/packaged-files'
+import { APPLICATION_ROOT } from '../../shared/packaged-files'
 
 /** The folder that holds the application archive; in a development run the project's root. */
 export const getInstallDirectory = () =>

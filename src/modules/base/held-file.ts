@@ -1,5 +1,5 @@
 import fs from 'node:fs'
-import { whileHeld } from './state-file'
+import { whileHeld } from '../../shared/state-file'
 
 /** Pauses in milliseconds between the tries: 5 s in all. */
 const PAUSES = [10, 20, 40, 80, 150, 200, ...Array<number>(15).fill(300)]

@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { MemoryDisk } from '../modules/test-tools/memory-disk'
 import {
   type Disk,
   readJsonFile,
@@ -8,7 +9,6 @@ import {
   writeStateFile,
   writeStateFileSync,
 } from './state-file'
-import { MemoryDisk } from './test-tools/memory-disk'
 
 let folder: string
 let file: string

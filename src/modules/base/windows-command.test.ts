@@ -1,8 +1,8 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
-import { type ShopPc, thisPc } from '../../sim/pc'
-import { addCommandFault, changeWindowsState, readWindowsState } from '../../sim/windows/state'
+import { type ShopPc, thisPc } from '../../../sim/pc'
+import { addCommandFault, changeWindowsState, readWindowsState } from '../../../sim/windows/state'
 import { runCommand, runCommandSync, runShellLine, startDetached } from './windows-command'
 
 const pc: ShopPc = thisPc()

@@ -1,6 +1,6 @@
 import { delay } from '../../../shared/time-limit'
-import { LOG_ACTIONS } from '../../local-logger'
-import { logError } from '../../log-helpers'
+import { LOG_ACTIONS } from '../../base/local-logger'
+import { logError } from '../../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
 import type { PrinterHealthChecker } from '../../printer-health-checker'
 import { CONFIG } from '../../printer-health-checker/config'

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import { writeStateFile, writeStateFileSync } from './state-file'
+import { writeStateFile, writeStateFileSync } from '../../shared/state-file'
 
 /** Changes that come within this time of the first one share its write. */
 const WINDOW_MS = 20

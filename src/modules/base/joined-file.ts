@@ -1,6 +1,11 @@
-import { isRecent } from '../shared/recent'
+import { isRecent } from '../../shared/recent'
+import {
+  type JsonReading,
+  readJsonFile,
+  setAsideDamagedFile,
+  tryToReadJson,
+} from '../../shared/state-file'
 import { CoalescedFile } from './coalesced-file'
-import { type JsonReading, readJsonFile, setAsideDamagedFile, tryToReadJson } from './state-file'
 
 /** After this time a file that nobody can read is set aside. */
 const GIVE_UP_AFTER_MS = 5 * 60_000

@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { LogEntry, LogQuery, LogQueryResult } from '../shared/records/operation-log'
+import type { LogEntry, LogQuery, LogQueryResult } from '../../shared/records/operation-log'
 import { readLineBatches } from './log-lines'
 import { localTimestamp } from './log-time'
 
