@@ -1,4 +1,4 @@
-import type { OrderDetails } from './order-frames'
+import type { OrderDetails } from './compose-order'
 import type { PrintFile } from './print-file'
 
 interface Sample extends OrderDetails {
