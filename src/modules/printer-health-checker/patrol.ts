@@ -1,4 +1,6 @@
+import type { PrintTask } from '../../shared/records/print-task'
 import { getLocalLogger, LOG_ACTIONS } from '../base/local-logger'
+import { isLeftToWindows } from '../print-queue/left-to-windows'
 import type { PrinterHealthChecker } from '.'
 import { CONFIG } from './config'
 import type { PrinterFinding } from './printer-check'
@@ -101,6 +103,18 @@ export const patrol = {
     this._log('warn', 'the shop prints without a pause: the round takes place all the same')
     this._idleSkipRounds = 0
     return true
+  },
+
+  /** Whoever prints must not wait for the patrol's queries. */
+  _isPrintingIdle(this: PrinterHealthChecker): boolean {
+    try {
+      const { queue } = this.queueHandler?.readQueueFile(false) ?? { queue: [] }
+      const isAtWork = (task: PrintTask) =>
+        task.status === 'received' || (task.status === 'processing' && !isLeftToWindows(task))
+      return !queue.some(isAtWork)
+    } catch {
+      return true
+    }
   },
 
   /** Each round confirms its states by looks of its own; those of the print gate are kept apart. */

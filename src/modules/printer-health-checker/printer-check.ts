@@ -1,7 +1,5 @@
-import type { PrintTask } from '../../shared/records/print-task'
 import { delay } from '../../shared/time-limit'
 import { getLocalLogger, LOG_ACTIONS } from '../base/local-logger'
-import { isLeftToWindows } from '../print-queue/left-to-windows'
 import { NOT_INSTALLED } from '../windows-common-utils/verdicts'
 import type { PrinterHealthChecker } from '.'
 import { CONFIG } from './config'
@@ -25,18 +23,6 @@ const isDefinite = ({ status }: ProbeResult) => ['normal', 'offline', 'error'].i
 
 /** What the patrol does with one printer of the store. */
 export const printerCheck = {
-  /** Whoever prints must not wait for the patrol's queries. */
-  _isPrintingIdle(this: PrinterHealthChecker): boolean {
-    try {
-      const { queue } = this.queueHandler?.readQueueFile(false) ?? { queue: [] }
-      const isAtWork = (task: PrintTask) =>
-        task.status === 'received' || (task.status === 'processing' && !isLeftToWindows(task))
-      return !queue.some(isAtWork)
-    } catch {
-      return true
-    }
-  },
-
   /** Null when the cloud knows already, or nothing could be found out. Never fails. */
   async _checkSinglePrinter(
     this: PrinterHealthChecker,
