@@ -28,7 +28,10 @@ interface ProductContent {
   preview_file_ids?: unknown
 }
 
-/** What an order line, a file or an order says itself counts more than its product content, copies aside. */
+/**
+ * Reads what the cloud has sent; `_resolvePrintParams` of the print queue reads a task's item for the printer. What an
+ * order line, a file or an order says itself counts more than its product content, copies aside.
+ */
 export function resolvePrintParams(source?: object | null, productContent?: unknown): PrintParams {
   const content = readContent(productContent)
   const settings = content.print_settings ?? {}

@@ -65,7 +65,10 @@ export const fileProcess = {
     }
   },
 
-  /** Photos are always printed in colour and on one side. */
+  /**
+   * Reads an item for the printer; `resolvePrintParams` reads what the cloud has sent. Photos are always printed in
+   * colour and on one side.
+   */
   _resolvePrintParams(this: Handler, item: OrderItem): ResolvedPrintParams {
     const { method, format_size, color_type, print_way } = item
     if (method) {
