@@ -14,7 +14,7 @@ interface ItemState {
 /** An order can have thousands of items, and the program has others to serve. */
 const ITEMS_AT_A_TIME = 100
 
-/** The order server sends an order again until each of its items is confirmed. */
+/** What the order server hears of an order's items: `src/modules/order/README.md` tells what it makes of that. */
 export const confirmations = {
   sendOrderReceivedConfirmation(this: Client, orderId: CloudId, orderData: OrderData): void {
     if (!isLinkOpen(this)) {
@@ -66,7 +66,7 @@ export const confirmations = {
   },
 }
 
-/** by link: the orders whose receipts are going out; the server may send such an order again meanwhile */
+/** by link: the orders whose receipts are going out */
 const underWay = new WeakMap<object, Set<string>>()
 
 /** All items over the same link, or the whole order waits for the next one. */

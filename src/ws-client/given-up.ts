@@ -32,7 +32,7 @@ export const givenUp = {
   },
 }
 
-/** Each push is confirmed for itself: what is owed for an earlier one would stand for one that never arrives. */
+/** Those that are owed for earlier pushes would stand for this one. */
 function dropReceipts(client: Client, { order_id, order_data }: SoundMessage) {
   client.pendingConfirmations = client.pendingConfirmations.filter(
     ({ orderId, orderData }) =>

@@ -2,8 +2,8 @@ import type { OfflineMessage } from '../modules/order/message-list'
 import type { SoundMessage } from './known-order'
 
 /**
- * Withdrawn: the cloud has taken the order back. Replaced: it has pushed the order anew. Dropped: it still counts
- * on somebody to take it in.
+ * Withdrawn: the cloud has taken the order back. Replaced: it has pushed the order anew, and a receipt would stand
+ * for the new push. Dropped: it still counts on somebody to take it in.
  */
 type Stop = 'withdrawn' | 'replaced' | 'dropped'
 

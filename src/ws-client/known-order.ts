@@ -75,7 +75,6 @@ export async function confirmKnown(client: Client, intake: Intake): Promise<void
     if (isQueued) stored.push(untilStored(client, async () => store.changeQueue(() => true)))
     await Promise.all(stored)
   }
-  // Its receipt would stand for the new push.
   if (intake.is('replaced') || intake.is('dropped')) return
   client.triggerAutoPrintQueueProcessing()
   client.sendOrderReceivedConfirmation(order_id, order_data)

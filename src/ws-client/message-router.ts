@@ -59,7 +59,7 @@ export const messageRouter = {
 function route(client: Client, frame: Frame, own: OfflineMessage | undefined) {
   if (isOrderNotice(frame)) return routeNotice(client, frame, own)
   const { offlineMessages } = client
-  // An order comes again until it is confirmed; its intake finds out whether it is known.
+  // Whether an order is known its intake finds out.
   const isOrder = isOrderMessage(frame)
   if (!isOrder && offlineMessages.isMessageProcessed(frame)) return undefined
   if (!client.isConnected) return void offlineMessages.add(frame, own)

@@ -68,7 +68,6 @@ async function takeIn(client: Client, intake: Intake, frame: OrderFrame) {
     await Promise.race([delay(PRINTING_PAUSE_MS), intake.stopped])
   }
   if (intake.is('dropped')) throw new Error('the intake was broken off')
-  // Its receipt would stand for the new push.
   if (intake.is('replaced')) return
   if (!fetched || intake.is('withdrawn')) {
     return client.sendOrderReceivedConfirmation(order_id, order_data)

@@ -21,7 +21,7 @@ export const orderNotices = {
   async handleCancelPrintOrder(this: Client, notice: Frame): Promise<void> {
     const order = orderOf(notice, CANCEL)
     if (!order) return
-    // A refund cancels once more. The store is asked all the same: the order may have been pushed again.
+    // The store is asked all the same: the order may have been pushed again.
     const isRepeated = this.cancelDedup.isProcessed(order.id, order.sn)
     this.cancelDedup.mark(order.id, order.sn)
     try {

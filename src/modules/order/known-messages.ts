@@ -5,7 +5,7 @@ import type { OrderFrame } from './order-frames'
 const MAX_PROCESSED_IDS = 1000
 const DROPPED_AT_ONCE = 100
 
-/** Tells messages of the order server apart, which sends some of them more than once. */
+/** Tells the messages of the order server apart. */
 export class KnownMessages {
   /** notices that were handled while the link was up */
   readonly processedMessageIds = new Set<string>()
@@ -33,10 +33,7 @@ export class KnownMessages {
     return [idText(type) || 'unknown', idText(order_id) || 'unknown', time].join('_')
   }
 
-  /**
-   * The groups of an order, one for each printer, may have been sent at the same time, and so may notices that
-   * name their orders by the number only.
-   */
+  /** Also tells apart what was sent at the same time: the parts of an order, and notices without an id. */
   protected nameOf(message: OrderFrame): string {
     const { group_id } = (message.order_data ?? {}) as OrderData
     return [this.generateMessageId(message), idText(group_id), idText(message.order_sn)].join('#')

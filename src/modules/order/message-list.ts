@@ -12,7 +12,7 @@ import {
 /** Older notices are no longer acted on; handled entries stay as history for as long. */
 export const MAX_AGE_FOR_NON_ORDER_MS = 24 * 60 * 60 * 1000
 const HISTORY_SIZE = 100
-/** Notices that the server will tell once more; a link can last for months. */
+/** Of notices that will come again: a link can last for months. */
 const MAX_HEARD = 1000
 
 export interface OfflineMessage {
@@ -28,15 +28,14 @@ export interface OfflineMessage {
     | 'already_in_records'
     | 'withdrawn'
     | 'replaced'
-  /** a notice that was heard since the server's last answer: the next one will tell it once more */
+  /** a notice that was heard since the server's last answer */
   comesAgain?: true
 }
 
 export interface MessageListOptions {
   storagePath?: string | null
   /**
-   * Told of an order that needs no intake: the server waits for its receipt. It is here already, or was
-   * withdrawn on its way.
+   * Told of an order that needs a receipt and no intake: it is here already, or was withdrawn on its way.
    */
   confirmReceipt?: (order: OrderFrame, isHere: boolean) => void
   /**
@@ -110,7 +109,7 @@ export class MessageList extends KnownMessages {
     )
     for (const entry of this.messages) {
       if (entry.processed || !isReplacedBy(entry.originalMessage, message)) continue
-      // Without a receipt, which would stand for the new push.
+      // Without a receipt: README.md tells why.
       this.finish(entry, 'replaced')
     }
   }

@@ -3,10 +3,7 @@ import { JoinedFile } from '../base/joined-file'
 
 const MAX_CACHE_SIZE = 5000
 
-/**
- * The orders whose notice of one kind was handled. The server tells a cancellation or completion more than
- * once; handled twice, it would tell the operator first what happened and then that nothing was found.
- */
+/** The orders whose notice of one kind was handled: a copy must not tell the operator that nothing was found. */
 class NoticeMarks {
   /** ids and numbers of orders, the oldest first */
   readonly processed = new Set<string>()

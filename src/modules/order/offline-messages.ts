@@ -87,7 +87,7 @@ export class OfflineMessages extends MessageList {
     super(options)
   }
 
-  /** `asksForMissed`: the server answers with ordinary messages before it answers the real question. */
+  /** `asksForMissed`: this link begins with `trigger_offline_push`, which brings copies. */
   beginLink(asksForMissed: boolean): void {
     this.link = {}
     this.isServerMute = false
@@ -348,10 +348,7 @@ export class OfflineMessages extends MessageList {
   }
 }
 
-/**
- * Some servers list the orders first. A notice goes before them when it was sent before its order was pushed, or has
- * its time from this answer: such a list names the orders that are open, whatever was said of them before.
- */
+/** Notices go first that were sent before their order was pushed, or have their time from this answer: README.md. */
 function inTurn(list: OrderFrame[]) {
   const orders = list.filter(isOrder)
   const isEarly = (message: OrderFrame) =>

@@ -13,7 +13,7 @@ const RETRY_BASE_DELAY = 1000
 const LONGEST_DELAY = RETRY_BASE_DELAY * 2 ** MAX_RETRIES
 const BATCH_MAX_SIZE = 100
 const QUEUE_MAX_SIZE = 1000
-/** What the cloud sent before it had the notice has arrived by then. */
+/** So long it may still send what is older than a notice that it has: README.md. */
 const ECHO_MS = 10_000
 const LONGEST_WRITE_MS = 60_000
 

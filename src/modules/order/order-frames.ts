@@ -38,7 +38,7 @@ export const isWithdrawnBy = (order: OrderFrame, notice: OrderFrame): boolean =>
 export const isReplacedBy = (order: OrderFrame, newer: OrderFrame): boolean =>
   isPushedAnewBy(order, newer) && (!isReprint(order) || isReprint(newer))
 
-/** The order server holds one push of each order: of this reprint it knows nothing any more. */
+/** Whether the order server knows nothing of the reprint any more: README.md. */
 export const isOvertakenBy = (reprint: OrderFrame, newer: OrderFrame): boolean =>
   isPushedAnewBy(reprint, newer) && isReprint(reprint) && !isReprint(newer)
 

@@ -1,26 +1,15 @@
 import { idText } from '../../shared/checked-values'
 import { isOrderNotice, isSameSaying, isWithdrawnBy, type OrderFrame } from './order-frames'
 
-/** The server tells these over the link, and once more with its next answer about missed messages. */
 const ALWAYS_TOLD_AGAIN = ['cancel_print_order', 'complete_print_order']
-/** A link that is back has brought all copies by then. Later on everything is new, whether or not an answer came. */
+/** Later on everything is new, whether or not an answer came. */
 const LATEST_COPY_MS = 60_000
 
 /**
- * Tells a new notice from one that was heard before.
- *
- * Of several things said about one order the last one counts: a notice acts on all that is here of its order
- * when it comes, and on nothing that comes later. But the server says the same up to three times: over the link,
- * again when a link that is back asks for what it missed, and once more in its next answer about missed messages.
- * Meanwhile the order may have been pushed anew. Each copy carries a time of its own, and the clocks of the
- * server and of this PC need not agree, so no time tells a copy. Its place does: the server repeats what it said
- * in the same order. Hence the first notices of a kind about an order are those heard since its last answer, and
- * only what goes beyond their number is new.
- *
- * A server may repeat less than this, or more, or in another order. Where its own times tell that an order was
- * pushed after a notice, they count. What is unclear beyond that lets the order print: a cancelled order that comes
- * out costs less than a paid one that never does. Only a server that went on telling old notices with an ever new
- * time could still withdraw what was pushed since.
+ * Tells a new notice from the copies of one that was heard before: a copy must not hit an order that was pushed
+ * since. What the server repeats stands in README.md. Each copy carries a time of its own, so no time tells it. Its
+ * place does: the first notices of a kind about an order are those heard since the server's last answer, and only
+ * what goes beyond their number is new.
  *
  * What was heard since the last answer has to outlast the program: the caller keeps it with its messages.
  */
