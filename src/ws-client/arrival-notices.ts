@@ -9,7 +9,7 @@ import { now } from './send-frame'
 const QUEUE_PUSH_DELAY_MS = 250
 
 /** Tells the page what has come, and wakes the printers. */
-export const pageNotices = {
+export const arrivalNotices = {
   /** Orders of the start are in the list that the page asks for. */
   notifyFrontendOrderAdded(this: Client, orderId: CloudId, orderData: OrderData): void {
     if (this.isAppStartingUp) return

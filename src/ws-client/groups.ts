@@ -1,5 +1,5 @@
 import type { MethodsOf } from '../shared/attach-methods'
-import { pageNotices } from './arrival-notices'
+import { arrivalNotices } from './arrival-notices'
 import { confirmations } from './confirmations'
 import { connection } from './connection'
 import { fileDownload } from './file-download'
@@ -24,7 +24,7 @@ export const groups = [
   storeStatus,
   fileDownload,
   heartbeat,
-  pageNotices,
+  arrivalNotices,
   offlineReplay,
   confirmations,
   serverAnswers,
