@@ -41,8 +41,11 @@ export interface PrintQueueHandler {
   startAllPrinterQueues(): Promise<void>
   pauseQueue(): PauseReply
   resumeQueue(): QueueReply
-  /** gives what is to be called when the program lives on */
-  readonly _handOvers: { stop(): () => void }
+  readonly _handOvers: {
+    /** gives what is to be called when the program lives on */
+    stop(): () => void
+    endViewers(): Promise<void>
+  }
   onAppWillQuit(): Promise<void>
   getQueueStatus(): QueueStatus
   getQueueStatusV2?(): Partial<QueueBoard>

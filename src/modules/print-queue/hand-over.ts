@@ -3,7 +3,7 @@ import type { HandedOverJob, OrderItem, PrintTask } from '../../shared/records/p
 import { within } from '../../shared/time-limit'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { isSpent } from './item-states'
-import type { ViewerEnd } from './pdf-viewer'
+import type { ViewerRun } from './pdf-viewer'
 import type { PrintRun } from './print-run'
 import type { JobSnapshot, TaskPrintJob } from './types'
 
@@ -38,9 +38,9 @@ export class HandOver {
     await within(NOTE_LIMIT_MS, this.store(), undefined)
   }
 
-  /** The viewer has started, and `end` comes with it. Nobody waits for the disk. */
-  isUnderWay(end: Promise<ViewerEnd>) {
-    this.handler._handOvers.follow(this, end)
+  /** The viewer has started. Nobody waits for the disk. */
+  isUnderWay(viewer: ViewerRun) {
+    this.handler._handOvers.follow(this, viewer)
     this.countOnViewer(true)
   }
 

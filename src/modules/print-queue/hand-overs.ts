@@ -1,6 +1,6 @@
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import type { HandOver } from './hand-over'
-import type { ViewerEnd } from './pdf-viewer'
+import type { ViewerRun } from './pdf-viewer'
 import type { SubmitEnd } from './submit-end'
 import type { PrintSubmitResult } from './types'
 
@@ -15,8 +15,8 @@ const MAY_COME_OUT: SubmitEnd[] = ['refused', 'stuck']
  * new is handed over, and no note counts on a viewer, until the program turns out to live on.
  */
 export class HandOvers {
-  /** whose viewers are at work */
-  private readonly underWay = new Set<HandOver>()
+  /** with their viewers, which are at work */
+  private readonly underWay = new Map<HandOver, ViewerRun>()
   /** one for each that is about to end the viewers */
   private readonly stops = new Set<object>()
   private stopsSoFar = 0
@@ -28,10 +28,9 @@ export class HandOvers {
     return this.stops.size > 0
   }
 
-  /** `end`: of its viewer */
-  follow(handOver: HandOver, end: Promise<ViewerEnd>) {
-    this.underWay.add(handOver)
-    void end.then((how) => {
+  follow(handOver: HandOver, viewer: ViewerRun) {
+    this.underWay.set(handOver, viewer)
+    void viewer.end.then((how) => {
       this.forget(handOver)
       // Windows ends one program after the other, and comes to this one later.
       if (!how.success && how.isSessionOver) setTimeout(this.stop(), SPARED_AFTER_MS).unref()
@@ -47,15 +46,23 @@ export class HandOvers {
     const stop = {}
     this.stops.add(stop)
     this.stopsSoFar++
-    for (const each of this.underWay) each.countOnViewer(false)
+    for (const each of this.underWay.keys()) each.countOnViewer(false)
     // Also those that an earlier run of the program has started.
     const notes = this.handler.queueManager?.queue.flatMap(({ handedOver = [] }) => handedOver)
     for (const note of notes ?? []) note.isUnderWay = false
     return () => {
       if (!this.stops.delete(stop) || this.areStopped) return
-      for (const each of this.underWay) each.countOnViewer(true)
+      for (const each of this.underWay.keys()) each.countOnViewer(true)
       for (const goOn of this.waiting.splice(0)) goOn()
     }
+  }
+
+  /**
+   * For an installer that may do it only minutes later, when somebody has granted it the rights: a document that
+   * comes out whole meanwhile would print again.
+   */
+  async endViewers() {
+    await Promise.all([...this.underWay.values()].map((viewer) => viewer.kill()))
   }
 
   /**

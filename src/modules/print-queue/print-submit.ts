@@ -118,7 +118,7 @@ async function handOver(
     if (isWanted?.() === false || handler._handOvers.areStopped) return takenBack()
     const printing = startPrinting(filePath, printerName, settings)
     if (!printing) return { success: false, error: '无可用的打印模块', end: 'postponed' }
-    note?.isUnderWay(printing.viewer.end)
+    note?.isUnderWay(printing.viewer)
     const job = new SubmittedJob(before, filePath, arrivals)
     job.handOver = note
     if (isCancelled) job.isCancelled = isCancelled

@@ -26,7 +26,7 @@ const queue = {
   hasEnded: false,
   pauseQueue: vi.fn(),
   resumeQueue: vi.fn(),
-  _handOvers: { stop: vi.fn(() => goOn) },
+  _handOvers: { stop: vi.fn(() => goOn), endViewers: vi.fn() },
   endForceFinalized: vi.fn(),
 }
 let cloud: Cloud

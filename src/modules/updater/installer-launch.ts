@@ -35,6 +35,7 @@ export async function launchInstaller(exePath: string, trace: Trace): Promise<vo
     void handler?.endForceFinalized()
     throw error
   }
+  void handler?._handOvers.endViewers()
 }
 
 async function launch(exePath: string, trace: Trace) {
