@@ -106,12 +106,7 @@ function toSubmissions(handler: Handler, run: PrintRun, note: HandedOverJob): Su
   const jobConfirmPromise = follow(handler, run, note, new HandOver(handler, run, jobs, note))
   const jobEntered = { entered: true }
   const result = { success: true, submitSnapshotIds: null, jobEntered } as const
-  return jobs.map((job) => {
-    const takeBack = () => {
-      if (job.orderItem) job.orderItem.print_started_time = null
-    }
-    return { job, result, jobConfirmPromise, takeBack }
-  })
+  return jobs.map((job) => ({ job, result, jobConfirmPromise }))
 }
 
 /** A job that has left the printer's queue has come out. */
