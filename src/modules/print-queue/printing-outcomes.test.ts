@@ -230,6 +230,11 @@ describe.each(BOTH_WAYS)('an order that prints %s', (_way, file, items) => {
 
   test.each<[comesBack: boolean, what: string, fate: Fate]>([
     [true, 'the printer was given nothing', { refusals: [{ ...jammed, end: 'untouched' }] }],
+    [
+      true,
+      'the printer was found at fault after the viewer could not start',
+      { refusals: [busy, { ...jammed, end: 'untouched' }] },
+    ],
     [true, 'its job was deleted before its turn', untouched],
     [false, 'the viewer has failed', { refusals: [jammed] }],
     [false, 'its job was broken off', neverSeen],

@@ -74,14 +74,19 @@ test('nobody gets between its parts while a slow disk takes what came out', asyn
   expect(await print('a hangs b', 'c')).toBe('a hangs hangs hangs b c')
 })
 
-test('an order that waits for its next turn comes back with its printer', async () => {
-  desk.fates.hangs = { refusals: [hangs] }
+test.each([
+  ['its document hung in the viewer', [hangs]],
+  ['the viewer could not start', [busy, busy, busy]],
+])('an order that waits since %s comes back with its printer', async (_, refusals) => {
+  desk.fates.a = { refusals: [...refusals] }
   const { queueManager } = desk.handler
-  void queueManager?.addTask(order('hangs', 1))
+  void queueManager?.addTask(order('a', 1))
+  desk.handler._resolvePrinterHealthGate = async () =>
+    desk.fates.a?.refusals?.length
+      ? { pass: true, status: 'normal' }
+      : { pass: false, status: 'offline' }
   desk.handler.start()
-  await vi.advanceTimersByTimeAsync(MINUTE)
-  desk.handler._resolvePrinterHealthGate = async () => ({ pass: false, status: 'offline' })
-  await vi.advanceTimersByTimeAsync(MINUTE)
+  await vi.advanceTimersByTimeAsync(2 * MINUTE)
   const failed = queueManager?.getRecords().failed ?? []
   expect(failed.map((record) => desk.handler._isRevivablePrinterFailure(record))).toEqual([true])
 })

@@ -84,7 +84,7 @@ function settle(
   { job: { orderItem }, result, takeBack, end, confirmation }: Ended,
   isPartlyOut: boolean,
 ) {
-  if (end === 'untouched' || end === 'too slow') {
+  if (end === 'untouched' || end === 'too slow' || end === 'postponed') {
     if (takeBack) takeBack()
     else if (orderItem) orderItem.print_started_time = null
   }

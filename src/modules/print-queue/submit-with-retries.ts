@@ -10,8 +10,8 @@ const MAX_ATTEMPTS = 3
 const PAUSE_MS = 2000
 
 /**
- * Up to three attempts. A printer that has to be seen to ends them at once. Untouched is what no attempt
- * has sent.
+ * Up to three attempts. A printer that has to be seen to ends them at once. Untouched is that of which no attempt
+ * has brought anything out.
  */
 export async function submitWithRetries(
   document: string,
@@ -21,7 +21,7 @@ export async function submitWithRetries(
   /** so often the viewer may have to be ended: each time the next customers wait for a minute */
   mostHangs: number,
 ): Promise<PrintSubmitResult> {
-  let hasSent = false
+  let isPartlyOut = false
   let hangs = 0
   for (let attempt = 1; ; attempt++) {
     if (!isWanted()) return takenBack()
@@ -29,8 +29,10 @@ export async function submitWithRetries(
     const result = await tryOnce(submit, place)
     if (result.success) return result
     const failure = { ...result }
-    if (result.end !== 'untouched') hasSent = true
-    else if (hasSent) failure.end = result.isPrinterError ? 'refused' : 'postponed'
+    if (result.end === 'stuck') isPartlyOut = true
+    if (result.end === 'untouched' && isPartlyOut) {
+      failure.end = result.isPrinterError ? 'refused' : 'postponed'
+    }
     if (failure.isPrinterError) {
       logWarn(LOG_ACTIONS.TASK_EXEC_WARN, `${place}失败，打印机异常，不再重试:`, failure.error)
       return failure
