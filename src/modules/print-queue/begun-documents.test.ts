@@ -4,7 +4,7 @@ import { RECORD_TYPES } from '../../shared/records/queue-data'
 import { WindowsCommonUtils } from '../windows-common-utils'
 import { HandOver } from './hand-over'
 import { PrintRun } from './print-run'
-import { JOB_STATUS } from './submitted-job'
+import { JOB_STATUS, SubmittedJob } from './submitted-job'
 import { closeQueue, LASER, openQueue } from './test-queue'
 import type { ListedJob } from './types'
 
@@ -182,6 +182,28 @@ test('an order that prints anew after a stop comes back by itself when its print
   const [waiting] = shop.store.getTask('t')?.items ?? []
   const failed = { ...waiting, ...item('failed', 'printer_related') }
   expect(shop.handler._isRevivablePrinterFailure({ id: 't', items: [failed] })).toBe(true)
+})
+
+test('a document that never reached its printer does not count as printed after a later stop', async () => {
+  const { handler, store } = shop
+  const task: PrintTask = { id: 't', target_printer: LASER, items: structuredClone(two) }
+  await Promise.all([store.addTask(task), vi.advanceTimersByTimeAsync(100)])
+  const run = new PrintRun(structuredClone(task), handler.readQueueFile(), LASER)
+  const [orderItem = {}] = run.task.items ?? []
+  const part = { type: 'order_item', orderItem, itemIndex: 0, paperSize: '' } as const
+  const handOver = new HandOver(handler, run, [
+    { ...part, filePath: FILE, copies: 1, pageCount: 3 },
+  ])
+  void handOver.begins(FILE, new Set([4]))
+  handOver.isUnderWay({ end: Promise.resolve({ success: true }), kill: async () => true })
+  const submitted = Object.assign(new SubmittedJob([4], FILE), { handOver })
+  const end = handler._confirmPrintJobAfterSubmit(LASER, submitted)
+  await vi.advanceTimersByTimeAsync(40_000)
+  expect(await end).toMatchObject({ reason: 'no_matching_printjob' })
+
+  expect(await start({ ...store.getTask('t') }, true)).toMatchObject({
+    items: 'processing,processing',
+  })
 })
 
 test('while the print service is on its way up, nobody touches the order', async () => {

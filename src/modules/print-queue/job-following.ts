@@ -72,8 +72,10 @@ export class JobFollower {
       const end = jobs && (await this.judge(jobs, check))
       if (end) return end
     }
-    const isSeen = this.job?.hasEntered !== false
-    return unconfirmed(isSeen ? 'timeout_after_match' : 'no_matching_printjob')
+    if (this.job?.hasEntered !== false) return unconfirmed('timeout_after_match')
+    // Its viewer has ended well, so that it would count as printed after a stop.
+    await this.job.handOver?.isTakenBack()
+    return unconfirmed('no_matching_printjob')
   }
 
   private get intervalMs() {
