@@ -24,7 +24,8 @@ test('the first start shows the window, and a second start brings it forward', a
   await terminal.event('window-focus')
   await terminal.event('window-focus')
   await picture(page, 'second start')
-  expect(terminal.output).not.toContain('CrashMonitor')
+  const lines = terminal.output.split('\n')
+  expect(lines.filter((line) => line.includes('CrashMonitor'))).toEqual([])
 })
 
 test('an application archive that vanished comes back from its newest backup, but once only', async () => {
