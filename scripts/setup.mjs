@@ -108,4 +108,6 @@ export function setUp({ forTests = false, forPerson = false } = {}) {
   checkNode()
   installPackages()
   installSystemPackages({ forTests, forPerson })
+  // What runs from here on talks to this machine alone, and would ask a company's proxy for it.
+  delete process.env.NODE_USE_ENV_PROXY
 }
