@@ -26,9 +26,9 @@ function run(command, args, options = {}) {
 
 function checkNode() {
   const [major, minor] = process.versions.node.split('.').map(Number)
-  const recent = major > 22 || (major === 22 && minor >= 12)
-  if (!recent && (isWindows || major !== 20 || minor < 19)) {
-    give(`Node ${process.versions.node} is too old: install Node 22.12 or later from nodejs.org`)
+  const isFit = major >= 24 || minor >= { 20: 19, 22: 12 }[major]
+  if (!isFit || (isWindows && major === 20)) {
+    give(`Node ${process.versions.node} does not do: install Node 24 or later from nodejs.org`)
   }
 }
 
