@@ -108,6 +108,7 @@ test.each([
     order('interrupted', { status: 'processing' }),
     order('comes out', { status: 'processing' }),
     order('printed', { items: items('completed') }),
+    order('undecided', { wasProcessing: true }),
   ])
   handler._heldTasks.hold(P, { id: 'comes out' })
   const result = await refuse(status, () => {
@@ -125,13 +126,14 @@ test.each([
   expect(whereTasksAre()).toEqual(
     all
       ? {
-          queue: 'elsewhere comes out new here new elsewhere',
+          queue: 'elsewhere comes out undecided new here new elsewhere',
           failed: 'interrupted waits refused',
           partial: 'half',
           success: 'printed',
         }
       : {
-          queue: 'elsewhere waits half interrupted comes out printed new here new elsewhere',
+          queue:
+            'elsewhere waits half interrupted comes out printed undecided new here new elsewhere',
           failed: 'refused',
           partial: '',
           success: '',
