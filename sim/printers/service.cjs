@@ -13,8 +13,10 @@ function setService(root, wanted) {
     if (shop.faults.spoolerRefuses?.includes(wanted) || spooler.service.wanted === wanted) return
     spooler.service = { wanted, since: now }
     for (const { setup, queue } of printers) {
-      // A job without its spool file is gone when the service starts.
-      queue.jobs = queue.jobs.filter(({ id }) => fs.existsSync(spoolFile(root, id)))
+      // A job without its spool file is gone when the service starts, and so is one that was still coming.
+      queue.jobs = queue.jobs.filter(
+        ({ id, feeder }) => !feeder && fs.existsSync(spoolFile(root, id)),
+      )
       for (const job of queue.jobs) {
         if (job.isOut || job.printed === 0) continue
         // It prints from its first page again; what came out already stays in the tray.

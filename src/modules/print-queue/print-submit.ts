@@ -124,7 +124,7 @@ async function handOver(
     if (isCancelled) job.isCancelled = isCancelled
     const end = await handler._racePrintSubmitTimeout(printing.viewer, printerName, job, pageCount)
     if (!end.success) {
-      if (end.hasRun && (await isOutOfReach(handler, printerName, job, before))) {
+      if (end.hasRun && (await isOutOfReach(handler, printerName, job, before, end.isTooSlow))) {
         noteFault(handler, printerName)
         await note?.isTakenBack()
         return toFailure(handler, printerName, end.error, 'untouched')
@@ -174,18 +174,23 @@ function startPrinting(
 }
 
 /**
- * The printer has been deleted, or the print service has stopped, and nobody has seen a job of this document:
- * nothing of it has been sent. A job list that never answers is no proof.
+ * The printer has been deleted, or the print service has stopped, and nothing of this document has been sent:
+ * nobody has seen a job of it, or its viewer was still handing that over, and Windows forgets it. A job list that
+ * never answers is no proof.
  */
 async function isOutOfReach(
   handler: Handler,
   printerName: string,
   job: SubmittedJob,
   before: JobSnapshot,
+  isTooSlow = false,
 ) {
   job.isLatest = true
-  if (job.hasEntered || (await handler._captureJobIdsNative(printerName))) return false
-  return before !== null || isGone(printerName)
+  // What a viewer that hangs has left behind may be whole.
+  const isForgotten = job.isUntouched && !isTooSlow
+  if (job.hasEntered && !isForgotten) return false
+  if (await handler._captureJobIdsNative(printerName)) return false
+  return (before !== null && !job.hasEntered) || isGone(printerName)
 }
 
 /** Ends a submission that came to nothing or to half a job, which must not print beside the next try. */

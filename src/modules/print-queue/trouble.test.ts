@@ -4,7 +4,7 @@ import './road/test-mocks'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { MemoryDisk } from '../test-tools/memory-disk'
 import { pick, randomNumbers } from '../test-tools/random-numbers'
-import { clearJobs } from './road/test-blows'
+import { clearJobs, strikeSpooler } from './road/test-blows'
 import { beginDay, forgetTimers, wind } from './road/test-clock'
 import { HABITS } from './road/test-printer'
 import { closePc, setUpPc, startProgram } from './road/test-program'
@@ -65,7 +65,11 @@ async function haveTrouble(seed: number) {
   if (!printer) return []
   printer.habit = pick(random, HABITS)
   await wind(random() * 20_000)
-  if (random() < 0.2) clearJobs(shop, printer)
+  if (luck() < 0.2 && printer.habit !== 'answers late') {
+    // Once it is back, nobody can tell a document that it has forgotten from one that is out.
+    void strikeSpooler(shop, 5000)
+    await wind(MINUTE)
+  } else if (random() < 0.2) clearJobs(shop, printer)
   printer.isReady = false
   const begun = ordersBegunOn(printer, shop.ledger)
   if (random() < 0.5) await shop.take(3)

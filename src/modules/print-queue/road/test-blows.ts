@@ -15,12 +15,12 @@ export function strikeClock({ random, ledger }: TestShop) {
 }
 
 /** Windows' print service ends, and starts again a little later. */
-export async function strikeSpooler(shop: TestShop) {
+export async function strikeSpooler(shop: TestShop, shortest = 2000) {
   const { random, ledger, printers } = shop
   ledger.tellAll('the print service ends')
   shop.isSpoolerThere = false
   for (const printer of printers) ledger.handBack(printer.loseHalfJobs())
-  await delay(2000 + random() * 20_000)
+  await delay(shortest + random() * 20_000)
   shop.isSpoolerThere = true
   ledger.tellAll('the print service is back')
 }
