@@ -268,7 +268,11 @@ function findFaults(
   { store }: Running,
 ) {
   const { hasCover = false }: Kind = KINDS[kind]
-  const faults = ledger.faults.map((fault) => fault.split('\n').at(-1)?.slice(15))
+  const isForced = ends.some((end) => end.endsWith('forced update'))
+  // The start after such an update ends the order at once, and counts what Windows has whole.
+  const faults = ledger.faults
+    .map((fault) => fault.split('\n').at(-1)?.slice(15))
+    .filter((fault) => !isForced || !fault?.endsWith('is reported as printed'))
   const complain = (isSo: boolean, fault: string) => void (isSo && faults.push(fault))
   complain(
     printers.some(({ isBusy }) => isBusy),
@@ -284,7 +288,7 @@ function findFaults(
     complain(papers > due, `${name} is there ${papers} times`)
     // In a jam, for an update that does not wait, or half in the tray an order fails, and the board shows it.
     const isHalf = spooling.some(({ waste }) => waste.has(name))
-    const mayFail = isJammed || isHalf || ends.some((end) => end.endsWith('forced update'))
+    const mayFail = isJammed || isHalf || isForced
     const isExcused = isDeleted || (mayFail && told === 'failed')
     complain(papers < due && !isExcused, `${name} is lost`)
     complain(papers > 0 && told !== 'completed', `${name} is there, and called ${told}`)

@@ -23,9 +23,14 @@ export async function wind(ms: number, isOver = () => false) {
   }
 }
 
+/** It is eight. */
+export const MORNING = Date.parse('2026-03-01T08:00:00Z')
+
 /** As the end of a program does; the time itself goes on. */
 export function forgetTimers() {
   const now = Date.now()
+  // Clearing winds the clock back to its start, and `performance.now()` would jump by the difference.
+  vi.setSystemTime(MORNING)
   vi.clearAllTimers()
   vi.setSystemTime(now)
 }
@@ -35,9 +40,9 @@ let cloudClock = 0
 export const cloudTime = (later = 0) =>
   new Date(cloudClock + performance.now() + later).toISOString()
 
-/** It is eight in the morning, and the same seed gives the same day, whatever came before it. */
+/** The same seed gives the same day, whatever came before it. */
 export function beginDay(seed: number) {
-  vi.setSystemTime(Date.parse('2026-03-01T08:00:00Z'))
+  vi.setSystemTime(MORNING)
   cloudClock = Date.now() - performance.now()
   vi.stubGlobal('Math', Object.create(Math, { random: { value: randomNumbers(-seed) } }))
   return randomNumbers(seed)

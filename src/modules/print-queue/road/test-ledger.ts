@@ -170,6 +170,17 @@ export class Ledger {
     if (cover && !isCoverOut) isToCome(cover)
   }
 
+  /** Once the rest of an interrupted order is decided, what Windows has whole of it may be called printed. */
+  countWhole(task: PrintTask) {
+    const { parts } = this.find(task)
+    for (const { isWhole, items } of task.handedOver ?? []) {
+      for (const at of isWhole ? items : []) {
+        const part = parts.get(String(task.items?.[at]?.order_item_id))
+        if (part) part.awaitedSince = undefined
+      }
+    }
+  }
+
   /** `sheets`: each part as often as it is to come out */
   handOver(sheets: string[]) {
     for (const name of new Set(sheets)) {

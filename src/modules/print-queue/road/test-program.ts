@@ -14,7 +14,7 @@ import { MemoryDisk } from '../../test-tools/memory-disk'
 import { silence } from '../../test-tools/silence'
 import { UnifiedQueueManager } from '../../unified-queue-manager'
 import { WindowsCommonUtils } from '../../windows-common-utils'
-import { breathe, forgetTimers, wind } from './test-clock'
+import { breathe, forgetTimers, MORNING, wind } from './test-clock'
 import { running } from './test-mocks'
 import { decide } from './test-operator'
 import { TestSocket } from './test-order-server'
@@ -23,7 +23,7 @@ import type { Program, TestShop } from './test-shop'
 
 /** A PC whose clock stands until it is wound, with an empty disk. */
 export function setUpPc(): MemoryDisk {
-  vi.useFakeTimers()
+  vi.useFakeTimers({ now: MORNING })
   silence()
   vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out')
   Object.assign(process, { resourcesPath: path.join(thisPc().program, 'resources') })
