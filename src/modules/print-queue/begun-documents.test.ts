@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { HandedOverJob, OrderItem, PrintTask } from '../../shared/records/print-task'
 import { RECORD_TYPES } from '../../shared/records/queue-data'
 import { WindowsCommonUtils } from '../windows-common-utils'
+import { findDocuments } from './begun-documents'
 import { HandOver } from './hand-over'
 import { PrintRun } from './print-run'
 import { JOB_STATUS, SubmittedJob } from './submitted-job'
@@ -237,6 +238,22 @@ test('an order that lies partly in the tray is not given up when the operator de
   void handler.deleteQueueTask('t', 'received')
   await vi.advanceTimersByTimeAsync(1000)
   expect([store.queue.length, store.getRecords().partial.length, outbox.given]).toEqual([0, 1, []])
+})
+
+test('a document is found again after a stop whose driver has given its job another name', async () => {
+  const { handler, store } = shop
+  await Promise.all([store.addTask({ id: 't', items: one }), vi.advanceTimersByTimeAsync(100)])
+  const run = new PrintRun({ id: 't', items: one }, handler.readQueueFile(), LASER)
+  const handOver = new HandOver(handler, run, [])
+  await Promise.all([handOver.begins(FILE, new Set([4])), vi.advanceTimersByTimeAsync(100)])
+  const submitted = Object.assign(new SubmittedJob([4], FILE), { handOver, isLatest: true })
+  printer = [job(5, { Document: 'Print Document' })]
+  submitted.find(printer)
+  handOver.isWhole(submitted.ids)
+  await vi.advanceTimersByTimeAsync(100)
+  const task = store.getTask('t') as PrintTask
+  const [document] = (await findDocuments(handler, task, task.handedOver ?? [])) ?? []
+  expect([document?.state, document?.job.hasEntered]).toEqual(['whole', true])
 })
 
 test('a document does not wait for long while another program holds the queue file', async () => {

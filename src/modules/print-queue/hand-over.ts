@@ -50,6 +50,14 @@ export class HandOver {
     void this.store()
   }
 
+  /** Its driver may give the job a name of its own, and after a stop the next start looks for that. */
+  isListedAs(name: unknown) {
+    const document = path.win32.basename(String(name ?? ''))
+    if (!document || document === this.note.document) return
+    this.note.document = document
+    void this.store()
+  }
+
   /**
    * Windows has all of it: from now on it comes out, whatever becomes of this program. Nobody waits for the
    * disk: a start that finds the document only begun looks for it in the printer's queue.

@@ -53,7 +53,7 @@ export interface OrderItem extends Partial<PrintParams> {
 
 /** A document that Windows has got, or is getting: it prints without this program. */
 export interface HandedOverJob {
-  /** the name of its file, which Windows calls the job by */
+  /** the name of its file, which Windows calls the job by, unless its driver has another name for it */
   document: string
   /** as Windows counts them */
   pageCount: number
