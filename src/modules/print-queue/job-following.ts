@@ -177,6 +177,8 @@ export class JobFollower {
     }
     job.handOver?.isWhole(job.ids)
     if (removal === 'stays') this.nextDeletionAt = performance.now() + DELETION_PAUSE_MS
+    // It has its turn only now, and a slow print service may have taken half a minute to tell.
+    if (removal === 'begun') this.until = performance.now() + this.times.limitMs
     return undefined
   }
 }

@@ -243,6 +243,28 @@ describe('a job of which no page is out', () => {
     expect(await follow([[0, [waits]]], { isCancelled: true })).toEqual([end, 1])
   })
 
+  test('is followed on when it begins while a slow print service is asked to delete it', async () => {
+    const check = vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors')
+    check.mockResolvedValue({ success: true, hasError: true, canContinue: false } as never)
+    const before = { JobId: 1, ...waits }
+    // It begins once the printer was checked and looked at, and comes out.
+    const later = [
+      [before, { JobId: 2, ...untouched }],
+      [{ JobId: 2, ...waits, PagesPrinted: 1 }],
+      [],
+    ]
+    const listActiveJobs = async () => {
+      const jobs = check.mock.calls.length ? (later.shift() ?? []) : later[0]
+      await delay(30_000)
+      return jobs ?? []
+    }
+    handler._printersNativeModule = { listActiveJobs }
+    const job = new SubmittedJob([1])
+    job.find([{ JobId: 2, ...untouched }])
+    const end = handler._confirmPrintJobAfterSubmit('Laser', job)
+    expect(await windUntilDone(end)).toEqual(printed)
+  })
+
   test('costs no more than one look and one check of the printer when sixty of them wait', async () => {
     const check = vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors').mockRejectedValue('busy')
     const ids = Array.from({ length: 60 }, (_, index) => index)
