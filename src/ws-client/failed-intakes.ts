@@ -1,4 +1,4 @@
-import { isWithdrawnBy, type OrderFrame } from '../modules/order/order-frames'
+import { isReplacedBy, isWithdrawnBy, type OrderFrame } from '../modules/order/order-frames'
 import type { SoundMessage } from './known-order'
 
 const MINUTE = 60_000
@@ -12,6 +12,8 @@ interface Failure {
   /** in a row */
   times: number
   latestAt: number
+  /** it has come anew since */
+  isReplaced?: true
 }
 
 /** Sees to it that orders whose intake failed are asked for again, as long as they go on failing. */
@@ -27,7 +29,8 @@ export class FailedIntakes {
     for (const [name, { latestAt }] of this.failures) {
       if (performance.now() - latestAt > LONGEST_ABSENCE_MS) this.failures.delete(name)
     }
-    return [...this.failures.values()].map(({ message }) => message)
+    const failures = [...this.failures.values()]
+    return failures.filter(({ isReplaced }) => !isReplaced).map(({ message }) => message)
   }
 
   noteFailure(message: SoundMessage) {
@@ -43,10 +46,12 @@ export class FailedIntakes {
     this.failures.delete(nameOf(message))
   }
 
-  /** What is taken back does not come again. */
-  forget(notice: OrderFrame) {
-    for (const [name, { message }] of this.failures) {
-      if (isWithdrawnBy({ ...message }, notice)) this.failures.delete(name)
+  /** What is taken back does not come again. What is pushed anew does, but goes on failing where it was. */
+  forget(newer: OrderFrame) {
+    for (const [name, failure] of this.failures) {
+      const order = { ...failure.message }
+      if (isWithdrawnBy(order, newer)) this.failures.delete(name)
+      else if (isReplacedBy(order, newer)) failure.isReplaced = true
     }
   }
 

@@ -63,6 +63,11 @@ const FOUND_SINCE: [string, number, Manner?][] = [
     102548,
     { datesOrders: true, repeatsFirst: true },
   ],
+  [
+    'a failed reprint that comes anew before a plain push',
+    160,
+    { hasLongDays: true, datesOrders: true, repeatsFirst: true },
+  ],
   ['an intake that goes on after its order was taken back', 261, { hasLongDays: true }],
   ['a reprint of an old order that a stop has interrupted', 2075, { hasLongDays: true }],
   ['a failure behind a reprint that has gone to somebody else', 63783, { hasLongDays: true }],

@@ -286,6 +286,31 @@ test('a reprint whose files do not come at first outlasts a plain push', async (
   expect(store.queue).toMatchObject([{ is_reprint: true }])
 })
 
+test('a reprint that has failed does not print beside the next one', async () => {
+  const client = await shop.linkUp()
+  const order_id = await takeOrder()
+  await shop.hear('frame new_print_order')
+  const [task = { id: '' }] = store.queue
+  await store.archive({ ...task, items: [{ status: 'completed' }] }, 'success')
+  const { message } = cloud.store.orders[0] ?? expect.fail('the cloud knows no order')
+  fs.rmSync(getDefaultDownloadDir(), { recursive: true })
+  cloud.answer('/files/*', { status: 500 })
+  cloud.changeOrder(order_id, 'reprint')
+  await shop.hear('order failed')
+  cloud.answer('/files/*', { hang: true })
+  await vi.advanceTimersByTimeAsync(1)
+  cloud.changeOrder(order_id, 'reprint')
+  await cloud.awaitRequest(`/files/${order_id}/1/document.pdf`)
+  cloud.push(device, { ...message, timestamp: 'later' })
+  await shop.hear('frame new_print_order')
+  cloud.answer('/files/*')
+  await isQueuedAgain(order_id)
+  const [reprint = { id: '' }] = store.queue
+  await store.archive({ ...reprint, items: [{ status: 'completed' }] }, 'success')
+  await client.processOfflineMessages()
+  expect(store.queue).toEqual([])
+})
+
 test('a deleted order whose receipt was lost does not come back; a reprint takes the deletion back', async () => {
   const client = await shop.linkUp()
   cloud.answer(ABANDONED, { status: 500 })
