@@ -55,6 +55,7 @@ test.each(Object.entries(FOUND))('%s does no harm', async (_fault, life) => {
 /** The same while paper comes out and the cloud hears of it. */
 const FOUND_SINCE: [string, number, Manner?][] = [
   ['an order that comes out after its cancellation', 321],
+  ['the deletion of an order that was printed through a cancellation before', 20500],
   ['a reprint of what Windows printed through a stop', 238],
   ['an old failure that is told before the order has come anew', 171],
   ['an old failure that is told while the files of the new order do not come', 5790],

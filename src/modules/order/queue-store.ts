@@ -168,13 +168,15 @@ export class QueueStore {
 
   /**
    * A task or record is gone. Its part of the order prints when it is pushed again, unless something has come out
-   * of it; other parts stay known.
+   * of it since the last cancellation; other parts stay known.
    */
   forgetTask(gone: PrintTask): void {
     const { order_id, order_sn, order_no, group_id } = gone
     const [id, sn] = [textOf(order_id), textOf(order_sn || order_no)]
     const others = this.entriesOf(id, sn)
-    const part = others.filter((entry) => isSameGroup(entry.group_id, group_id))
+    const part = others.filter(
+      (entry) => !entry.isCancelled && isSameGroup(entry.group_id, group_id),
+    )
     if ([gone, ...part].some(hasPrinted)) return
     if (hasGroup(group_id)) {
       const keys = [groupKeyOf(id, sn, group_id), groupKeyOf(id, '', group_id)]
