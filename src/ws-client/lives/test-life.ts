@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { vi } from 'vitest'
 import { groupsOf } from '../../../sim/cloud/orders/kept-orders'
+import type { Frame } from '../../../sim/cloud/shop'
 import { getOrCreateDefaultDownloadDir } from '../../modules/auto-print/download-dir'
 import { wind } from '../../modules/print-queue/road/test-clock'
 import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
@@ -41,10 +42,8 @@ export class Life {
       this.steps.push(loseFiles, loseFiles, () => this.passDay())
     }
     this.cloud.onGivenUp = (orderId) => this.noteGivenUp(orderId)
-    this.cloud.onSentAgain = ({ order_id, order_data }, sentAt) => {
-      const part = this.ledger.partOf({ ...(order_data as object), order_id } as PrintTask)
-      part.asks.at(-1)?.pushedAt.push(sentAt)
-    }
+    this.cloud.onSentAgain = (order, sentAt) =>
+      this.partOf(order).asks.at(-1)?.pushedAt.push(sentAt)
   }
 
   async run() {
@@ -117,6 +116,10 @@ export class Life {
     this.ledger.tell(`order ${order_id} with parts ${groups} is pushed`)
   }
 
+  private partOf({ order_id, order_data }: Frame) {
+    return this.ledger.partOf({ ...(order_data as object), order_id } as PrintTask)
+  }
+
   private pickOrder(isMeant: (part: OwedPart) => boolean) {
     const parts = this.ledger.parts.filter(isMeant)
     const chosen = parts.length ? pick(this.random, parts) : undefined
@@ -125,17 +128,17 @@ export class Life {
 
   /** What the store has completed or given away needs a reprint. */
   private async again() {
-    const parts = this.pickOrder(({ ending }) => !ending || ending === 'cancel')
-    const [first] = parts
+    const [first] = this.pickOrder(({ ending }) => !ending || ending === 'cancel')
     if (!first) return
     // The server never says two things at the same time.
     await wind(2)
-    const before = groupsOf(this.cloud.shop, first.orderId).map(({ closed }) => closed)
+    const groups = groupsOf(this.cloud.shop, first.orderId)
+    const closed = groups.filter((group) => group.closed).map(({ message }) => this.partOf(message))
     this.ledger.tell(`order ${first.orderId} is sent again`)
     this.cloud.act(first.orderId, 'again')
-    for (const [index, { message }] of groupsOf(this.cloud.shop, first.orderId).entries()) {
-      const part = parts[index] as OwedPart
-      if (!before[index]) continue
+    for (const { message } of groupsOf(this.cloud.shop, first.orderId)) {
+      const part = this.partOf(message)
+      if (!closed.includes(part)) continue
       const isReprint = message.type === 'reprint_order' || part.ending === 'cancel'
       if (isReprint || !part.isRecorded) this.ledger.ask(part, String(message.timestamp), isReprint)
     }
