@@ -62,12 +62,9 @@ export const offlineReplay = {
       else if (isReplacedBy(order, message)) intake.stop('replaced')
       else if (isOvertakenBy(order, message)) this.offlineMessages.keepReprint(order)
     }
-    // Nor would anybody send one again whose files have not come yet. Another reprint on its way stands for it.
+    // Nor would anybody send one again whose files have not come yet.
     for (const { ...order } of this._failedIntakes.messages) {
-      const isReplaced = [...this._intakes].some((newer) =>
-        isReplacedBy(order, { ...newer.message }),
-      )
-      if (isOvertakenBy(order, message) && !isReplaced) this.offlineMessages.keepReprint(order)
+      if (isOvertakenBy(order, message)) this.offlineMessages.keepReprint(order)
     }
   },
 

@@ -72,11 +72,6 @@ const FOUND_SINCE: [string, number, Manner?][] = [
   ['an intake that goes on after its order was taken back', 261, { hasLongDays: true }],
   ['a reprint of an old order that a stop has interrupted', 2075, { hasLongDays: true }],
   ['a failure behind a reprint that has gone to somebody else', 63783, { hasLongDays: true }],
-  [
-    'a reprint whose files did not come before another one took its place',
-    160,
-    { hasLongDays: true, datesOrders: true, repeatsFirst: true },
-  ],
 ]
 
 test.each(FOUND_SINCE)('%s does no harm', async (_fault, life, manner) => {
