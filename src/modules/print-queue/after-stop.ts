@@ -38,13 +38,14 @@ export const afterStop = {
   },
 
   /**
-   * Carries out what was decided about an interrupted task. What Windows has whole counts as printed, what
-   * it has half is deleted first. Fails when the disk refuses the change, which the store writes later.
+   * Carries out what was decided about an interrupted task. What Windows has half is deleted first. What it has
+   * whole is seen through before the rest prints, and counts as printed when the rest is given up. Fails when the
+   * disk refuses the change, which the store writes later.
    */
   async endInterruption(this: Handler, taskId: string, isWanted: boolean): Promise<void> {
     await takeBackBegun(this, taskId)
     const store = this.queueManager
-    if (!store?.getTask(taskId) || followIfHandedOver(this, taskId)) return
+    if (!store?.getTask(taskId) || followIfHandedOver(this, taskId, isWanted)) return
     const counted = store.changeQueue((queue) => countHandedOver(queue, taskId))
     const ended = isWanted
       ? store.updateTask(taskId, { wasProcessing: false })
@@ -75,11 +76,18 @@ export const afterStop = {
   },
 }
 
-/** Sees an order through of which Windows has everything. False: somebody has to decide about it. */
-function followIfHandedOver(handler: Handler, taskId: string): boolean {
+/**
+ * Sees an order through of which Windows has everything, or a part when the rest is to print after that. False:
+ * somebody has to decide about it.
+ */
+function followIfHandedOver(handler: Handler, taskId: string, mayHaveRest = false): boolean {
   const queued = handler.queueManager?.getTask(taskId)
-  if (!queued || !isHandedOver(queued)) return false
+  const isFollowed = (each: PrintTask) =>
+    isHandedOver(each) || (mayHaveRest && each.handedOver?.some(({ isWhole }) => isWhole))
+  if (!queued || !isFollowed(queued)) return false
   const task = structuredClone(queued)
+  task.handedOver = task.handedOver?.filter(({ isWhole }) => isWhole)
+  takeRestBack(task)
   const printerName = printerOf(task)
   handler._heldTasks.hold(printerName, task)
   const isPrinting = { status: 'processing', wasProcessing: false } as const
@@ -205,7 +213,14 @@ function countHandedOver(queue: PrintTask[], taskId: string) {
       completeItem(item)
     }
   }
-  // The rest prints anew, and waits for its printer like any other order.
-  for (const item of task.items ?? []) if (isOpen(item)) item.print_started_time = null
   delete task.handedOver
+  takeRestBack(task)
+}
+
+/** What Windows has not got whole prints anew, and waits for its printer like any other order. */
+function takeRestBack({ items = [], handedOver = [] }: PrintTask) {
+  const whole = new Set(handedOver.flatMap((note) => note.items))
+  for (const [at, item] of items.entries()) {
+    if (isOpen(item) && !whole.has(at)) item.print_started_time = null
+  }
 }

@@ -160,6 +160,13 @@ const CASES: [string, Partial<PrintTask>, ListedJob[], boolean, object][] = [
     false,
     { ...outcome, place: 'partial', items: 'completed,failed', deleted: [6] },
   ],
+  [
+    'a part of it still waits for paper, and the rest is wanted',
+    { items: two, handedOver: [whole([0])] },
+    [job(5, { PagesPrinted: 0 })],
+    true,
+    { ...waiting, items: 'processing,processing' },
+  ],
   ['an earlier version has left it', { items: one }, [job(5)], true, waiting],
 ]
 test.each(CASES)('an order that was broken off: %s', async (_, task, jobs, isWanted, expected) => {

@@ -170,7 +170,7 @@ export class Ledger {
     if (cover && !isCoverOut) isToCome(cover)
   }
 
-  /** Once the rest of an interrupted order is decided, what Windows has whole of it may be called printed. */
+  /** Once the rest of an interrupted order is given up, what Windows has whole of it is called printed. */
   countWhole(task: PrintTask) {
     const { parts } = this.find(task)
     for (const { isWhole, items } of task.handedOver ?? []) {

@@ -67,7 +67,7 @@ export async function decide(
   for (const task of store.queue) {
     // After a crash of the page he may be asked once more about one that he wanted to be printed.
     const isMeant = orders.includes(String(task.order_sn))
-    if (isMeant) ledger.countWhole(task)
+    if (isMeant && isDeleted) ledger.countWhole(task)
     if (isDeleted && isMeant) void ledger.giveUp(task, Promise.resolve('perhaps'))
     if (!isDeleted && task.wasProcessing) ledger.printAgain(task)
   }
