@@ -203,7 +203,7 @@ test('a document that never reached its printer does not count as printed after 
     { ...part, filePath: FILE, copies: 1, pageCount: 3 },
   ])
   void handOver.begins(FILE, new Set([4]))
-  handOver.isUnderWay({ end: Promise.resolve({ success: true }), kill: async () => true })
+  handOver.noteUnderWay({ end: Promise.resolve({ success: true }), kill: async () => true })
   const submitted = Object.assign(new SubmittedJob([4], FILE), { handOver })
   const end = handler._confirmPrintJobAfterSubmit(LASER, submitted)
   await vi.advanceTimersByTimeAsync(40_000)
@@ -256,7 +256,7 @@ test('a document is found again after a stop whose driver has given its job anot
   const submitted = Object.assign(new SubmittedJob([4], FILE), { handOver, isLatest: true })
   printer = [job(5, { Document: 'Print Document' })]
   submitted.find(printer)
-  handOver.isWhole(submitted.ids)
+  handOver.noteWhole(submitted.ids)
   await vi.advanceTimersByTimeAsync(100)
   const task = store.getTask('t') as PrintTask
   const [document] = (await findDocuments(handler, task, task.handedOver ?? [])) ?? []

@@ -39,7 +39,7 @@ export class HandOver {
   }
 
   /** The viewer has started. Nobody waits for the disk. */
-  isUnderWay(viewer: ViewerRun) {
+  noteUnderWay(viewer: ViewerRun) {
     this.handler._handOvers.follow(this, viewer)
     this.countOnViewer(true)
   }
@@ -51,7 +51,7 @@ export class HandOver {
   }
 
   /** Its driver may give the job a name of its own, and after a stop the next start looks for that. */
-  isListedAs(name: unknown) {
+  noteName(name: unknown) {
     const document = path.win32.basename(String(name ?? ''))
     if (!document || document === this.note.document) return
     this.note.document = document
@@ -62,7 +62,7 @@ export class HandOver {
    * Windows has all of it: from now on it comes out, whatever becomes of this program. Nobody waits for the
    * disk: a start that finds the document only begun looks for it in the printer's queue.
    */
-  isWhole(ids: Iterable<number>) {
+  noteWhole(ids: Iterable<number>) {
     // Some viewers hang after their last page, and never end.
     this.handler._handOvers.forget(this)
     const isKnown = this.note.isWhole && this.note.ids.length > 0
@@ -77,7 +77,7 @@ export class HandOver {
    * Windows is about to be told to delete it, or has never got it. Tells whether the disk knows: after a stop a
    * deleted document must not count as printed. Until it is gone it may come out.
    */
-  async isTakenBack(): Promise<boolean> {
+  async noteTakenBack(): Promise<boolean> {
     this.handler._handOvers.forget(this)
     if (!this.note.isWhole && !this.note.isUnderWay) return true
     this.note.isWhole = false

@@ -74,7 +74,7 @@ export class JobFollower {
     }
     if (this.job?.hasEntered !== false) return unconfirmed('timeout_after_match')
     // Its viewer has ended well, so that it would count as printed after a stop.
-    await this.job.handOver?.isTakenBack()
+    await this.job.handOver?.noteTakenBack()
     return unconfirmed('no_matching_printjob')
   }
 
@@ -162,8 +162,8 @@ export class JobFollower {
     const isUnwanted = isCancelled && (job.isWaiting || job.isUntouched)
     if (!(hasFault || isUnwanted) || now < this.nextDeletionAt) return undefined
     // A stop would make it count as printed when the disk does not know. Until then it may as well come out.
-    if (!isCancelled && (await job.handOver?.isTakenBack()) === false) {
-      job.handOver?.isWhole(job.ids)
+    if (!isCancelled && (await job.handOver?.noteTakenBack()) === false) {
+      job.handOver?.noteWhole(job.ids)
       this.nextDeletionAt = performance.now() + DELETION_PAUSE_MS
       this.until = this.nextDeletionAt + this.times.limitMs
       return undefined
@@ -175,7 +175,7 @@ export class JobFollower {
       const reason = hasFault ? `printer_error_during_print: ${fault}` : CANCELLED
       return { ...unconfirmed(reason), isUntouched: job.isUntouched }
     }
-    job.handOver?.isWhole(job.ids)
+    job.handOver?.noteWhole(job.ids)
     if (removal === 'stays') this.nextDeletionAt = performance.now() + DELETION_PAUSE_MS
     // It has its turn only now, and a slow print service may have taken half a minute to tell.
     if (removal === 'begun') this.until = performance.now() + this.times.limitMs

@@ -51,7 +51,7 @@ export async function removeJob(
     }
     if (attempt === MAX_ATTEMPTS) break
     if (pending) isDeleted = true
-    if (pending?.length) await job.handOver?.isTakenBack()
+    if (pending?.length) await job.handOver?.noteTakenBack()
     for (const each of pending ?? []) {
       const id = jobIdOf(each) ?? ''
       const answer = await WindowsCommonUtils.cancelPrintJob(printerName, id, { unlessBegun })

@@ -138,7 +138,7 @@ export class SubmittedJob extends Set<number> {
       for (const id of this.#others) this.ids.add(id)
     const own = later.flatMap(({ job, id }) => (this.ids.has(id) ? [job] : []))
     for (const job of own) this.remember(job)
-    this.handOver?.isListedAs(own[0]?.Document)
+    this.handOver?.noteName(own[0]?.Document)
     const pages = own.reduce((sum, { PagesPrinted }) => sum + Number(PagesPrinted ?? 0), 0)
     if (pages > this.#pages) this.#lastPageAt = performance.now()
     this.#pages = pages
