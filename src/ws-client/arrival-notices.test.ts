@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { shellState } from '../shell-state'
 import type { TerminalSocketClient } from '../terminal-socket-client'
-import { device, openShop, type Shop } from './test-shop'
+import { device, openShop, type Shop } from './test-link'
 
 let shop: Shop
 let client: TerminalSocketClient

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { getLocalLogger } from '../modules/base/local-logger'
 import { getOrderAbandon } from '../modules/order/order-abandon'
-import { device, openShop, type Shop } from './test-shop'
+import { device, openShop, type Shop } from './test-link'
 
 let shop: Shop
 let cloud: Shop['cloud']

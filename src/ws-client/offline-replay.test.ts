@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getUnifiedQueueManager } from '../modules/unified-queue-manager'
-import { device, openShop, type Shop } from './test-shop'
+import { device, openShop, type Shop } from './test-link'
 
 let shop: Shop
 let cloud: Shop['cloud']

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getUnifiedQueueManager } from '../modules/unified-queue-manager'
 import { shellState } from '../shell-state'
 import type { TerminalSocketClient } from '../terminal-socket-client'
-import { device, openShop, type Shop } from './test-shop'
+import { device, openShop, type Shop } from './test-link'
 
 let shop: Shop
 let cloud: Shop['cloud']

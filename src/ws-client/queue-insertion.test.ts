@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getUnifiedQueueManager } from '../modules/unified-queue-manager'
 import type { PrintTask } from '../shared/records/print-task'
 import { shellState } from '../shell-state'
-import { openShop, type Shop } from './test-shop'
+import { openShop, type Shop } from './test-link'
 
 let shop: Shop
 beforeEach(async () => {

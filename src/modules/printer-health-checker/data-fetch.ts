@@ -2,7 +2,7 @@ import { callCloud } from '../../shared/api-client'
 import { isRecent } from '../../shared/recent'
 import type { ApiEnvelope, FileConfig } from '../../shared/records/cloud'
 import type { PrinterHealthChecker } from '.'
-import { CONFIG } from './config'
+import { CONFIG } from './check-times'
 import type { BoundTerminal, StorePrinter } from './types'
 
 /** What the cloud says of this terminal and of the printers that its store should have. */

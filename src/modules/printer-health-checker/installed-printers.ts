@@ -2,7 +2,7 @@ import { isRecent } from '../../shared/recent'
 import { isVirtualPrinter } from '../../shared/virtual-printers'
 import { runScript } from '../windows-common-utils'
 import type { PrinterHealthChecker } from '.'
-import { CONFIG } from './config'
+import { CONFIG } from './check-times'
 import type { SystemPrinter } from './types'
 
 /** With flag 32 a failing query fails at once, not in the loop. */

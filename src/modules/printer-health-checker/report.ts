@@ -1,6 +1,6 @@
 import { callCloud } from '../../shared/api-client'
 import type { PrinterHealthChecker } from '.'
-import { CONFIG } from './config'
+import { CONFIG } from './check-times'
 import { printerEntry, stateKey } from './printer-entry'
 import type { PrinterHealthReport, PrinterHealthReportEntry, StorePrinter } from './types'
 

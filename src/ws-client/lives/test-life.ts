@@ -9,7 +9,7 @@ import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
 import { pick } from '../../modules/test-tools/random-numbers'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import { type Manner, TestCloud } from './test-cloud'
-import { Ledger, type OwedPart } from './test-ledger'
+import { Ledger, type OwedPart } from './test-order-ledger'
 import { startTerminal, type TestTerminal } from './test-terminal'
 
 const SECOND = 1000
