@@ -96,8 +96,15 @@ function followIfHandedOver(handler: Handler, taskId: string, mayHaveRest = fals
   const submissions = (task.handedOver ?? []).flatMap((note) => toSubmissions(handler, run, note))
   // Nothing is left of the time that the print was to take.
   const end = handler._confirmFallbackJobsInBackground(run, submissions, -Infinity)
-  void followConfirmation(handler, task, end)
+  void followConfirmation(handler, task, end).then(() => waitWhilePaused(handler, taskId))
   return true
+}
+
+/** In a paused queue nobody takes the rest of it, which would seem to print for as long. */
+function waitWhilePaused(handler: Handler, taskId: string) {
+  if (!handler.isPaused || handler._isTaskBeingExecuted(taskId)) return
+  // The store goes on trying.
+  handler.queueManager?.updateTask(taskId, { status: 'received' }).catch(() => {})
 }
 
 /** One for each part of the document that has not ended yet; they share its job. */

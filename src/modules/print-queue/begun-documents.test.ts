@@ -184,6 +184,14 @@ test('what the viewer hands over while the question is open is not printed again
   expect(await start(order, true, [5000, end])).toEqual({ ...printed, isAsked: true })
 })
 
+test('the rest of an order waits in a paused queue once its first part is out', async () => {
+  printer = [job(5)]
+  const order = { items: two, handedOver: [whole([0])] }
+  const out = () => (printer = [])
+  expect(await start(order, true, [20_000, out])).toMatchObject({ items: 'completed,processing' })
+  expect([shop.handler.isPaused, shop.store.getTask('t')?.status]).toEqual([true, 'received'])
+})
+
 test('an order that prints anew after a stop comes back by itself when its printer fails then', async () => {
   const begun = { ...item('processing'), print_started_time: new Date(0).toISOString() }
   await start({ items: [begun], handedOver: [note([0])] }, true)
