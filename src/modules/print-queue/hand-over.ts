@@ -23,6 +23,10 @@ export class HandOver {
     private readonly note = noteOf(run.task, jobs),
   ) {}
 
+  get pageCount() {
+    return this.note.pageCount
+  }
+
   /** The viewer is about to start. `before`: the jobs that its printer has already. */
   async begins(file: string, before: JobSnapshot) {
     // Nothing is left of an earlier try.
