@@ -30,7 +30,13 @@ export class HandOver {
   /** The viewer is about to start. `before`: the jobs that its printer has already. */
   async begins(file: string, before: JobSnapshot) {
     // Nothing is left of an earlier try.
-    const untried = { ids: [], isWhole: false, wholeSince: undefined, isUnderWay: false }
+    const untried = {
+      ids: [],
+      isWhole: false,
+      wholeSince: undefined,
+      isUnderWay: false,
+      viewer: undefined,
+    }
     Object.assign(this.note, { ...untried, document: path.win32.basename(file) })
     if (before) this.note.before = [...before]
     const { task } = this.run
@@ -45,6 +51,7 @@ export class HandOver {
   /** The viewer has started. Nobody waits for the disk. */
   noteUnderWay(viewer: ViewerRun) {
     this.handler._handOvers.follow(this, viewer)
+    this.note.viewer = viewer.pid
     this.countOnViewer(true)
   }
 
