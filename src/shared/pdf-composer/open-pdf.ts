@@ -1,4 +1,5 @@
 import { PDFCatalog, PDFDocument, PDFName, PDFNumber, PDFPageTree } from '@cantoo/pdf-lib'
+import './decrypted-strings'
 import { LOCKED } from './locked'
 import { MOST_PAGES } from './page-range'
 import { refuseTooLarge } from './reading-limits'
