@@ -85,12 +85,11 @@ export const printPreparation = {
     needsCover: boolean,
   ): Promise<TaskPrintJob[]> {
     const jobs = validItems.map(
-      ({ orderItem, itemIndex, filePath, copies, pageCount, isDoubtful }): TaskPrintJob => ({
+      ({ orderItem, itemIndex, filePath, copies, pageCount }): TaskPrintJob => ({
         type: 'order_item',
         filePath,
         copies,
         pageCount,
-        isDoubtful,
         orderItem,
         itemIndex,
         paperSize: orderItem.paper_size || 'A4',

@@ -43,8 +43,6 @@ export type TaskPrintJob = {
   filePath: string
   copies: number
   pageCount: number
-  /** our own look into the file has failed at its content: when the viewer refuses it, too, the file is at fault */
-  isDoubtful?: boolean
 } & (
   | { type: 'pickup_code'; orderItem?: undefined }
   | { type: 'order_item'; orderItem: OrderItem; itemIndex: number; paperSize: string }
@@ -62,8 +60,6 @@ export interface ValidPrintItem {
   status: 'valid'
   /** `filePath` is a temporary file, to be deleted when the task ends */
   isProcessed?: boolean
-  /** as in `TaskPrintJob` */
-  isDoubtful?: boolean
 }
 
 /** An order item whose file cannot be printed. */
