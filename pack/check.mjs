@@ -119,6 +119,7 @@ function inspect(files, manifest) {
     'out/main/index.cjs',
     'out/main/pdf-worker.cjs',
     'out/native/printer-jobs-win32-x64.cjs',
+    'out/native/answering-process-win32-x64.cjs',
     'out/preload/main.cjs',
     'out/preload/manual.cjs',
     'out/ui/index.html',

@@ -40,9 +40,12 @@ const targets = {
     }),
   },
   native: {
-    sources: ['src/native'],
+    sources: ['src/native', 'src/modules/base'],
     build: async () => {
-      await scripts('out/native', { 'printer-jobs-win32-x64': 'src/native/printer-jobs.ts' })()
+      await scripts('out/native', {
+        'printer-jobs-win32-x64': 'src/native/printer-jobs.ts',
+        'answering-process-win32-x64': 'src/native/answering-process.ts',
+      })()
       const library = path.join(root, NATIVE_LIBRARY)
       if (fs.existsSync(library)) fs.copyFileSync(library, path.join(root, 'out/native/koffi.node'))
     },

@@ -79,7 +79,7 @@ export interface PrintingFaults {
   /** this PC's network is down */
   noNetwork?: boolean
   /** the native job list: its file is missing, or its query fails */
-  jobList?: 'missing' | 'fails'
+  jobList?: 'missing' | 'fails' | 'hangs'
   /** printer-watch.exe */
   watch?: {
     /** it ends by itself so many milliseconds after its start */

@@ -5,18 +5,19 @@ const { STATUS } = require('./states.cjs')
 const { spoolerFlags } = require('./win32-printer.cjs')
 
 /** @param {string} printerName */
-function open(printerName) {
+async function open(printerName) {
   const { now, service, faults, find } = look()
   const printer = find(printerName)
   if (service !== 'running') throw new Error('RPC server is unavailable (1722)')
   if (!printer) throw new Error(`the printer name is invalid (1801): ${printerName}`)
   if (faults.jobList === 'fails') throw new Error('access is denied (5)')
+  if (faults.jobList === 'hangs') await new Promise(() => {})
   return { printer, now }
 }
 
 /** @param {string} printerName */
 async function listActiveJobs(printerName) {
-  const { printer, now } = open(printerName)
+  const { printer, now } = await open(printerName)
   return listJobs(printer, now).map(({ Id, DocumentName, JobStatusBits, ...job }) => ({
     Id,
     Document: DocumentName,
@@ -37,7 +38,7 @@ async function watchArrivals(printerName) {
 
 /** @param {string} printerName */
 async function isPaused(printerName) {
-  const { printer, now } = open(printerName)
+  const { printer, now } = await open(printerName)
   return (spoolerFlags(printer, now).status & STATUS.paused) !== 0
 }
 

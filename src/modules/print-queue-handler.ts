@@ -15,6 +15,7 @@ import type { Telling } from './print-queue/api-notify'
 import { groups, type HandlerMethods } from './print-queue/groups'
 import { HandOvers } from './print-queue/hand-overs'
 import { HeldTasks } from './print-queue/held-tasks'
+import { withPatience } from './print-queue/patient-job-list'
 import type { AbnormalPrinterMonitor } from './print-queue/printer-gate/abnormal-printer-monitor'
 import { CircuitBreaker } from './print-queue/printer-gate/circuit-breaker'
 import { PrinterLooks } from './print-queue/printer-looks'
@@ -162,7 +163,7 @@ export class AutoPrintQueueHandlerV2 {
 
   _loadNativePrinterModule(): void {
     try {
-      this._printersNativeModule = createRequire(JOB_LIST_MODULE)(JOB_LIST_MODULE)
+      this._printersNativeModule = withPatience(createRequire(JOB_LIST_MODULE)(JOB_LIST_MODULE))
     } catch {
       // as without the file
     }

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { followLines } from './lines'
+import { followLines } from '../../modules/base/lines'
 import type { HelperCommand } from './types'
 
 /** So long a helper may take to end by itself. */

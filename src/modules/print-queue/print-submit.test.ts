@@ -116,6 +116,12 @@ const courses: Record<string, Course> = {
     answer: LATE.replace(RETRY, 'printer error: '),
     pages: [6],
   },
+  'the viewer hangs, and so does the print service': {
+    fault: { hang: true },
+    jobList: 'hangs',
+    answer: LATE,
+    pages: [],
+  },
   // A second page would come after 70 s.
   'the viewer hangs in the middle': { printer: { spoolMs: 70_000 }, answer: LATE, pages: [1] },
   'the viewer hangs in the middle, and there is no job list': {

@@ -1,0 +1,4 @@
+import { answerQuestions } from './answers'
+import * as printService from './print-service'
+
+answerQuestions(printService)

@@ -1,0 +1,91 @@
+import type { ChildProcess } from 'node:child_process'
+import type { SpoolerJob } from './print-service'
+import type { Arrivals, PrintService, Question, Reply } from './questions'
+
+/** A PC that is switched off is given up much sooner: the question hangs for good. */
+const LONGEST_ANSWER_MS = 2 * 60_000
+
+/** Not over this question: another process can answer it. */
+export class ProcessEnded extends Error {}
+
+interface OpenQuestion {
+  resolve(value: unknown): void
+  reject(error: Error): void
+  timer: NodeJS.Timeout
+}
+
+/** The print service, asked by a process of its own. One that does not get an answer is ended. */
+export class RemoteService implements PrintService {
+  private nextId = 1
+  private readonly open = new Map<number, OpenQuestion>()
+  private readonly arrived = new Set<number>()
+  private isOver = false
+
+  constructor(
+    private readonly child: ChildProcess,
+    /** it is of no more use */
+    private readonly onEnd: () => void,
+  ) {
+    child.on('message', (reply: Reply) => this.hear(reply))
+    child.once('exit', () => this.end())
+    child.on('error', () => this.end())
+  }
+
+  listActiveJobs(printerName: string) {
+    return this.ask<SpoolerJob[]>({ id: this.nextId++, ask: 'listActiveJobs', printerName })
+  }
+
+  isPaused(printerName: string) {
+    return this.ask<boolean>({ id: this.nextId++, ask: 'isPaused', printerName })
+  }
+
+  async watchArrivals(printerName: string): Promise<Arrivals> {
+    const id = this.nextId++
+    await this.ask({ id, ask: 'watchArrivals', printerName })
+    return {
+      hasCome: () => this.arrived.has(id),
+      close: () => {
+        this.arrived.delete(id)
+        this.send({ id, ask: 'endWatch', printerName })
+      },
+    }
+  }
+
+  private ask<Value>(question: Question): Promise<Value> {
+    return new Promise((resolve, reject) => {
+      const giveUp = () => {
+        this.take(question.id)?.reject(new Error('the print service does not answer'))
+        this.end()
+      }
+      const timer = setTimeout(giveUp, LONGEST_ANSWER_MS).unref()
+      this.open.set(question.id, { resolve: resolve as (value: unknown) => void, reject, timer })
+      this.send(question)
+    })
+  }
+
+  private send(question: Question) {
+    this.child.send(question, (error) => error && this.end())
+  }
+
+  private hear(reply: Reply) {
+    if ('hasCome' in reply) this.arrived.add(reply.hasCome)
+    if (!('id' in reply)) return
+    const question = this.take(reply.id)
+    if (reply.error === undefined) question?.resolve(reply.value)
+    else question?.reject(new Error(reply.error))
+  }
+
+  private take(id: number) {
+    const question = this.open.get(id)
+    clearTimeout(question?.timer)
+    this.open.delete(id)
+    return question
+  }
+
+  private end() {
+    if (!this.isOver) this.onEnd()
+    this.isOver = true
+    this.child.kill('SIGKILL')
+    for (const id of [...this.open.keys()]) this.take(id)?.reject(new ProcessEnded('it has ended'))
+  }
+}
