@@ -92,21 +92,27 @@ function inspectInstallation(folder) {
   const restore = path.join(folder, 'resources/app')
   const { name, main } = JSON.parse(fs.readFileSync(path.join(restore, 'package.json'), 'utf8'))
   const files = [main, 'notices.json'].filter((file) => !fs.existsSync(path.join(restore, file)))
+  const licences = fs.readFileSync(path.join(folder, 'resources/licences/ui.txt'), 'utf8')
   return [
     ...(program.endsWith(`${SWITCHES}10000001`) ? [] : ['the platform is not locked as it should']),
     ...(name === 'olvane-tavrik' ? [] : ['the backups are looked for in another data folder']),
     ...files.map((file) => `not packed: resources/app/${file}`),
+    ...(/^vue \d.*\n+The MIT License/m.test(licences)
+      ? []
+      : ["not packed: the packages' licences"]),
   ]
 }
 
 /** The program finds it by its name alone, also when a newer one goes in its place. */
 function inspectViewer(folder, program) {
   const { to } = pdfViewer()
+  const licence = path.join(folder, 'resources', path.dirname(to), 'LICENSE.txt')
   fs.mkdirSync(path.join(work, 'build'))
   fs.writeFileSync(path.join(work, 'build/pdf-viewer.exe'), '')
   const newer = pdfViewer(work)
   return [
     ...(fs.existsSync(path.join(folder, 'resources', to)) ? [] : ['not packed: the PDF viewer']),
+    ...(fs.existsSync(licence) ? [] : ["not packed: the PDF viewer's licence"]),
     ...(program.includes(path.basename(to)) ? [] : ['the program starts another PDF viewer']),
     ...(newer.from === 'build/pdf-viewer.exe' && newer.to === to
       ? []

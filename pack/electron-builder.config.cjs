@@ -31,6 +31,9 @@ module.exports = {
     // The platform starts this folder when the archive is missing.
     { from: 'out/archive-restore', to: 'app', filter: ['*.cjs', '*.json'] },
     pdfViewer(),
+    { from: 'pack/pdf-viewer-licence', to: 'pdf-viewer' },
+    // What the makers of the packages that are built into the program want to be passed on.
+    { from: 'out/licences', to: 'licences', filter: ['main.txt', 'native.txt', 'ui.txt'] },
     { from: 'build/watchdog', to: 'watchdog' },
     { from: 'build/printer-watch', to: 'printer-watch' },
     { from: 'build/uninstall-helper.exe', to: 'uninstall-helper.exe' },

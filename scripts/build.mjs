@@ -4,6 +4,7 @@ import { builtinModules } from 'node:module'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { completeArchiveRestore } from './archive-restore.mjs'
+import { Licences } from './licences.mjs'
 
 export const root = path.join(import.meta.dirname, '..')
 
@@ -15,12 +16,13 @@ const platform = ['electron', 'original-fs', /^node:/, ...builtinModules]
 /** `packages` stay out of the bundle, and are found where they are installed. */
 const scripts =
   (outDir, inputs, packages = []) =>
-  async () => {
+  async ({ plugin }) => {
     const { rolldown } = await import('rolldown')
     const external = [...platform, ...packages]
+    const options = { platform: 'node', external, plugins: [plugin] }
     await Promise.all(
       Object.entries(inputs).map(async ([name, input]) => {
-        const bundle = await rolldown({ input: path.join(root, input), platform: 'node', external })
+        const bundle = await rolldown({ input: path.join(root, input), ...options })
         await bundle.write({
           file: path.join(root, outDir, `${name}.cjs`),
           format: 'cjs',
@@ -41,19 +43,21 @@ const targets = {
   },
   native: {
     sources: ['src/native', 'src/modules/base'],
-    build: async () => {
+    build: async (licences) => {
       await scripts('out/native', {
         'printer-jobs-win32-x64': 'src/native/printer-jobs.ts',
         'answering-process-win32-x64': 'src/native/answering-process.ts',
-      })()
+      })(licences)
       const library = path.join(root, NATIVE_LIBRARY)
-      if (fs.existsSync(library)) fs.copyFileSync(library, path.join(root, 'out/native/koffi.node'))
+      if (!fs.existsSync(library)) return
+      fs.copyFileSync(library, path.join(root, 'out/native/koffi.node'))
+      licences.add(library)
     },
   },
   'archive-restore': {
     sources: ['src', 'package.json', 'scripts/archive-restore.mjs'],
-    build: async () => {
-      await scripts('out/archive-restore', { index: 'src/archive-restore/index.ts' })()
+    build: async (licences) => {
+      await scripts('out/archive-restore', { index: 'src/archive-restore/index.ts' })(licences)
       completeArchiveRestore('out/archive-restore')
     },
   },
@@ -67,12 +71,13 @@ const targets = {
   },
   ui: {
     sources: ['ui', 'src/shared', 'src/i18n', 'src/assets', 'src/preload', 'deployment.json'],
-    build: async () => {
+    build: async ({ plugin }) => {
       const { build } = await import('vite')
       // The page is built for production; what runs after it here is not in production.
       const { NODE_ENV } = process.env
       process.env.NODE_ENV = 'production'
-      await build({ configFile: path.join(root, 'ui/vite.config.ts'), logLevel: 'warn' })
+      const configFile = path.join(root, 'ui/vite.config.ts')
+      await build({ configFile, logLevel: 'warn', plugins: [plugin] })
       if (NODE_ENV === undefined) delete process.env.NODE_ENV
       else process.env.NODE_ENV = NODE_ENV
     },
@@ -133,7 +138,9 @@ export async function build(names = PROGRAM, { force = false } = {}) {
   await Promise.all(
     stale.map(async (name) => {
       const started = new Date()
-      await targets[name].build()
+      const licences = new Licences()
+      await targets[name].build(licences)
+      licences.write(path.join(root, `out/licences/${name}.txt`))
       // Stamped with the start: a source saved during the build is built again.
       const stamp = path.join(root, 'out', `${name}.built`)
       fs.writeFileSync(stamp, '')
