@@ -1,4 +1,4 @@
-// The paper: one folder a printer, with one PDF a job exactly as the printing tool was given it, and
+// The paper: one folder a printer, with one file a job exactly as the printing tool was given it, and
 // beside it what it was told and what came out.
 const fs = require('node:fs')
 const path = require('node:path')
@@ -21,9 +21,10 @@ function layOut(root, setup, { id, document, printed, settings, submittedAt }, a
   const tray = trayOf(root, setup.name)
   fs.mkdirSync(tray, { recursive: true })
   const runs = fs.readdirSync(tray).filter((name) => name.startsWith(`${id} `)).length / 2
-  const name = `${id} ${fileName(path.basename(document, '.pdf')).slice(0, 80)}${runs ? ` (${runs + 1})` : ''}`
+  const { name: title, ext } = path.parse(document)
+  const name = `${id} ${fileName(title).slice(0, 80)}${runs ? ` (${runs + 1})` : ''}`
   // A second name costs nothing, however large the file is.
-  fs.linkSync(spooled, path.join(tray, `${name}.pdf`))
+  fs.linkSync(spooled, path.join(tray, name + ext))
   const sheet = {
     id,
     document,
@@ -44,7 +45,10 @@ function takeOut(root, printer) {
     .readdirSync(tray)
     .filter((name) => name.endsWith('.json'))
     .map((name) => path.basename(name, '.json'))
-    .map((name) => ({ ...readState(tray, name), file: path.join(tray, `${name}.pdf`) }))
+    .map((name) => {
+      const job = readState(tray, name)
+      return { ...job, file: path.join(tray, name + path.extname(job.document)) }
+    })
     .sort((one, other) => one.printedAt.localeCompare(other.printedAt) || one.id - other.id)
 }
 

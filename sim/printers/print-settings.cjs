@@ -1,4 +1,5 @@
 // The text behind -print-settings, as the viewer reads it.
+const { paperAsLargeAs } = require('./sheets.cjs')
 
 const words = {
   color: ['colour', 'color'],
@@ -16,13 +17,18 @@ const words = {
   odd: ['only', 'odd'],
 }
 const VIEWER_PAPERS = 'A2 A3 A4 A5 A6 letter legal tabloid statement'.split(' ')
+/** Windows' numbers: it knows these two by nothing else. */
+const NUMBERED_PAPERS = { 12: 'B4', 13: 'B5' }
 
 /**
  * @param {string} text
  * @param {{ papers: string[], trays: string[], colour: boolean }} setup the printer
- * @param {number} pageCount of the document
+ * @param {{ width: number, height: number }[]} pages of the document
  */
-function readSettings(text, setup, pageCount) {
+function readSettings(text, setup, pages) {
+  const pageCount = pages.length
+  const numbered = Object.values(NUMBERED_PAPERS)
+  const papers = [...setup.papers.filter((name) => !numbered.includes(name)), ...VIEWER_PAPERS]
   const told = {}
   const ranges = []
   const ignored = []
@@ -30,7 +36,8 @@ function readSettings(text, setup, pageCount) {
     const word = words[part.toLowerCase()]
     const [, copies] = /^(\d+)x$/i.exec(part) ?? []
     const [, first, dash, last] = /^(\d+)(-(\d*))?$/.exec(part) ?? []
-    const paper = find([...setup.papers, ...VIEWER_PAPERS], /^paper=(.+)$/i.exec(part))
+    const [, kind] = /^paperkind=(\d+)$/i.exec(part) ?? []
+    const paper = NUMBERED_PAPERS[kind] ?? find(papers, /^paper=(.+)$/i.exec(part))
     const tray = find(setup.trays, /^bin=(.+)$/i.exec(part))
     if (word) told[word[0]] = word[1]
     else if (copies) told.copies = Math.max(1, Number(copies))
@@ -46,7 +53,7 @@ function readSettings(text, setup, pageCount) {
     colour: setup.colour ? 'color' : 'monochrome',
     sides: 'simplex',
     scale: 'shrink',
-    paper: setup.papers[0],
+    paper: paperAsLargeAs(setup.papers, pages[0]) ?? setup.papers[0],
     ...settings,
     pageNumbers: selectPages(ranges, pageCount, only),
     ...(ignored.length ? { ignored } : {}),

@@ -38,6 +38,8 @@ export interface PrintedJob {
   paper: string
   tray?: string
   orientation?: 'portrait' | 'landscape'
+  /** percent of each page that lay beyond the sheet, if anything did */
+  lost?: number[]
   /** settings that the tool did not understand and left out in silence */
   ignored?: string[]
   submittedAt: string

@@ -5,6 +5,7 @@ import { createRequire } from 'node:module'
 import path from 'node:path'
 import readline from 'node:readline'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { makeFile } from '../cloud/order-files/kinds'
 import { thisPc } from '../pc'
 import { changeWindowsState } from '../windows/state'
 import { changePrinter, installPrinter, paperOf, printerNow, printOut, VIEWER } from '.'
@@ -194,9 +195,25 @@ test('the viewer leaves out in silence what it does not understand', async () =>
   await print(name, 'odd,bin=manual,paper=5寸,4-')
   await print(name, 'even,bin=7,paper=a5')
   expect(await paperOf(pc, name, 2)).toMatchObject([
-    { pageNumbers: [5], tray: 'Manual', paper: '6寸', ignored: ['paper=5寸'] },
+    { pageNumbers: [5], tray: 'Manual', paper: 'A4', ignored: ['paper=5寸'] },
     { pageNumbers: [2, 4, 6], paper: 'A5', ignored: ['bin=7'] },
   ])
+})
+
+test('what lies beyond the sheet is lost, also of a picture, whose dots the viewer prints large', async () => {
+  const name = install({ pageMs: 0, papers: ['A4', 'B5'] })
+  const printed = async (document: string, settings = '') => {
+    await printFile(['-print-to', name, '-silent', '-print-settings', settings, document])
+    const { paper, lost } = (await paperOf(pc, name)).at(-1) ?? {}
+    return [paper, lost]
+  }
+  // 1800 dots wide, 1200 high
+  const photo = path.join(pc.temp, 'photo.jpg')
+  fs.writeFileSync(photo, await makeFile('photo'))
+  expect(await printed(photo, 'paper=A4')).toEqual(['A4', [59]])
+  expect(await printed(file, '1,paper=A5')).toEqual(['A5', [50]])
+  expect(await printed(file, '1,paper=B5')).toEqual(['A4', undefined])
+  expect(await printed(file, '1,paperkind=13')).toEqual(['B5', [25]])
 })
 
 test('the list can lose a job, keep it or bring it back', async () => {

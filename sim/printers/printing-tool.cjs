@@ -2,8 +2,10 @@
 const fs = require('node:fs')
 const path = require('node:path')
 const { readOptions } = require('../windows/options.cjs')
+const { pageSizes } = require('./page-sizes.cjs')
 const { spoolFile } = require('./paper.cjs')
 const { readSettings } = require('./print-settings.cjs')
+const { percentLost } = require('./sheets.cjs')
 const { change, look, thisRoot } = require('./spooler.cjs')
 
 /** How often it tells the spooler how far it is. */
@@ -29,33 +31,22 @@ async function printFile(args, root = thisRoot(), killed) {
   const setup = find(options['-print-to'])?.setup
   if (service !== 'running') return fails('the spooler does not run')
   if (!setup) return fails(`no printer ${options['-print-to']}`)
-  const pageCount = await countPages(file)
-  if (!pageCount) return fails(`${file} cannot be opened`)
+  const pages = await pageSizes(file)
+  if (!pages.length) return fails(`${file} cannot be opened`)
   // This port asks in a window for the name of a file.
   if (/^PORTPROMPT:/i.test(setup.port)) return new Promise(() => {})
-  const settings = readSettings(options['-print-settings'] ?? '', setup, pageCount)
+  const settings = readSettings(options['-print-settings'] ?? '', setup, pages)
   if (settings.pageNumbers.length === 0) return fails('no such page')
   if (setup.jobFault === 'vanishes') return { exitCode: 0 }
 
-  const id = enter(root, setup.name, file, settings)
+  const lost = settings.pageNumbers.map((page) => percentLost(settings.paper, pages[page - 1]))
+  const id = enter(root, setup.name, file, { ...settings, ...(lost.some(Boolean) && { lost }) })
   return (await feed(root, setup, id, settings.pageNumbers.length, killed))
     ? { exitCode: 0 }
     : fails('the job was deleted')
 }
 
 const fails = (reason) => ({ exitCode: 1, stderr: `${reason}\n` })
-
-async function countPages(file) {
-  const { PDFDocument, ParseSpeeds } = require('@cantoo/pdf-lib')
-  try {
-    const bytes = fs.readFileSync(file)
-    const parseSpeed = ParseSpeeds.Fastest
-    const pdf = await PDFDocument.load(bytes, { password: '', parseSpeed, updateMetadata: false })
-    return pdf.getPageCount()
-  } catch {
-    return 0
-  }
-}
 
 /** Opens a job for the file in the printer's queue and gives its id. */
 function enter(root, printer, file, settings) {
