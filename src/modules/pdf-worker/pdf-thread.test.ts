@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { checkInThread } from './check-in-thread'
+import { PdfThread } from './pdf-thread'
 
 vi.mock('./worker-program', async () => {
   const fs = await import('node:fs')
@@ -13,13 +13,13 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('a look that never ends is given up after a minute, and holds up nobody', async () => {
+test('work that never ends is given up after a minute, and holds up nobody', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const result = checkInThread('file.pdf')
+  const result = new PdfThread().validatePdf('file.pdf').catch((error) => error)
   await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1))
   vi.advanceTimersByTime(60_000)
-  expect(await result).toEqual({
-    ...{ ok: false, errorCode: 'file_corrupted' },
-    error: 'PDF解析超时(60s)，文件可能损坏或过大',
+  expect(await result).toMatchObject({
+    failedOver: 'refused',
+    message: 'PDF解析超时(60s)，文件可能损坏或过大',
   })
 })

@@ -4,6 +4,8 @@ import type { OrderItem } from '../../shared/records/print-task'
 export interface FileCopies {
   filePath: string
   copies?: number
+  /** on which it will lie: a page that is larger is drawn smaller */
+  paperSize?: string
 }
 
 /** What each kind of request carries. */

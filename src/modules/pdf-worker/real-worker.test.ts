@@ -4,8 +4,8 @@ import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { makeFile } from '../../../sim/cloud/order-files/kinds'
 import { silence } from '../test-tools/silence'
-import { checkInThread } from './check-in-thread'
 import { PdfWorkerHost } from './host'
+import { askPdfWorker } from './second-try'
 
 vi.mock('./worker-program', async () => {
   const { buildWorkerProgram } = await import('./test-worker-program')
@@ -41,10 +41,18 @@ test('a worker that has nothing to do holds little memory, however large the las
   await vi.waitFor(() => expect(megabytes()).toBeLessThan(275))
 })
 
-test('without any worker a thread of this process looks into the file', async () => {
-  expect(await checkInThread(file)).toEqual(whole)
-  expect(await checkInThread(half)).toEqual({
+test('without any worker a thread of this process does the work', async () => {
+  silence()
+  const start = vi.spyOn(PdfWorkerHost.prototype, '_ensureStarted').mockReturnValue(false)
+  const told = vi.fn()
+  expect(await askPdfWorker((worker) => worker.validatePdf(file), told)).toEqual(whole)
+  expect(told).toHaveBeenCalledOnce()
+  expect(await askPdfWorker((worker) => worker.validatePdf(half))).toEqual({
     ...{ ok: false, errorCode: 'file_corrupted' },
     error: '文件不完整',
   })
+  const second = path.join(os.tmpdir(), 'second-page.pdf')
+  expect(await askPdfWorker((worker) => worker.processPdf(file, second, '2', '0', 'A4', 1))).toBe(1)
+  expect(await askPdfWorker((worker) => worker.validatePdf(second))).toMatchObject({ pageCount: 1 })
+  start.mockRestore()
 })

@@ -1,13 +1,29 @@
 import { getPdfWorkerHost, PdfWorkerHost } from './host'
+import { PdfThread } from './pdf-thread'
+import type { PdfWork } from './pdf-work'
 import { causeOf, PdfWorkerFailure } from './worker-failure'
 
-type Request<Answer> = (host: PdfWorkerHost) => Promise<Answer>
+type Request<Answer> = (worker: PdfWork) => Promise<Answer>
+
+/** Asks the PDF worker, or a thread of this process where no worker can be had: that is told first. */
+export async function askPdfWorker<Answer>(
+  request: Request<Answer>,
+  tell?: (failure: PdfWorkerFailure) => void,
+): Promise<Answer> {
+  try {
+    return await askProcess(request)
+  } catch (error) {
+    if (causeOf(error) !== 'unavailable') throw error
+    tell?.(error as PdfWorkerFailure)
+    return request(new PdfThread())
+  }
+}
 
 /**
- * Asks the PDF worker. When it ends meanwhile, nobody knows which of its files was to blame: the request is
- * made once more, alone with a worker of its own. Who ends that one, too, is harmful.
+ * When the worker ends meanwhile, nobody knows which of its files was to blame: the request is made once more, alone
+ * with a worker of its own. Who ends that one, too, is harmful.
  */
-export async function askPdfWorker<Answer>(request: Request<Answer>): Promise<Answer> {
+async function askProcess<Answer>(request: Request<Answer>) {
   try {
     return await request(getPdfWorkerHost())
   } catch (error) {

@@ -1,3 +1,5 @@
+import type { PdfWorkerReply } from './protocol'
+
 /**
  * What a request to the PDF worker came to grief over:
  * - `unavailable`: no worker can be had
@@ -15,6 +17,13 @@ export class PdfWorkerFailure extends Error {
   ) {
     super(message)
   }
+}
+
+/** What a worker has answered. */
+export function readReply(reply: PdfWorkerReply): unknown {
+  if (reply.ok) return reply.result ?? reply.pageCount
+  const failedOver = reply.isUnwritten ? 'unwritten' : 'refused'
+  throw new PdfWorkerFailure(reply.error || 'pdf worker 处理失败', failedOver)
 }
 
 export const causeOf = (error: unknown): FailureCause | undefined =>

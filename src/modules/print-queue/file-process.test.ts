@@ -6,16 +6,15 @@ import { type FileKind, fileOf, makeFile } from '../../../sim/cloud/order-files/
 import { setLanguage } from '../../shared/messages'
 import { openPdf } from '../../shared/pdf-composer/open-pdf'
 import type { OrderItem } from '../../shared/records/print-task'
-import { checkInThread } from '../pdf-worker/check-in-thread'
 import { checkPdf } from '../pdf-worker/check-pdf'
 import { photoToPdf } from '../pdf-worker/child/photo-to-pdf'
 import { getPdfWorkerHost } from '../pdf-worker/host'
+import { PdfThread } from '../pdf-worker/pdf-thread'
+import { PdfWorkerFailure } from '../pdf-worker/worker-failure'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { silence } from '../test-tools/silence'
 import { windUntilDone } from '../test-tools/wind-on'
 import { fileProcess } from './file-process'
-
-vi.mock('../pdf-worker/check-in-thread')
 
 const handler = fileProcess as unknown as Handler
 const host = getPdfWorkerHost()
@@ -172,15 +171,17 @@ describe('when the worker fails', () => {
   const failure = new Error('pdf worker 退出（code=1）')
 
   test('a document is looked into without it', async () => {
-    vi.mocked(host.validatePdf).mockRejectedValue(failure)
-    vi.mocked(checkInThread).mockResolvedValue({ ok: true, pageCount: 7 })
-    const item = store('a.pdf', Buffer.from('a'))
+    const refused = new PdfWorkerFailure('pdf worker 暂不可用', 'unavailable')
+    vi.mocked(host.validatePdf).mockRejectedValue(refused)
+    const look = vi.spyOn(PdfThread.prototype, 'validatePdf')
+    look.mockResolvedValueOnce({ ok: true, pageCount: 7 }).mockRejectedValueOnce(refused)
+    const item = store('a.pdf', Buffer.from('%PDF-1.7'))
     expect((await check(item)).valid?.pageCount).toBe(7)
-    expect(checkInThread).toHaveBeenCalledWith(item.print_url)
     expect(logger.warn).toHaveBeenCalledWith('file_process_warn', {
       message:
-        '[AutoPrintQueueHandlerV2] [文件预检] 订单项 a.pdf worker 不可用，回退主进程预检: pdf worker 退出（code=1）',
+        '[AutoPrintQueueHandlerV2] [文件预检] 订单项 a.pdf worker 不可用，回退主进程预检: pdf worker 暂不可用',
     })
+    expect((await check(item)).valid?.pageCount).toBe(1)
   })
 
   test('a photo prints as it is', async () => {

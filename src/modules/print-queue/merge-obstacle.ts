@@ -1,4 +1,5 @@
 import path from 'node:path'
+import type { OrderItem } from '../../shared/records/print-task'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import type { ResolvedPrintParams, TaskPrintJob } from './types'
 
@@ -21,8 +22,8 @@ export function mergeObstacle(handler: Handler, jobs: TaskPrintJob[], hasPickupC
 /** How an item's document is printed on its own. */
 export function settingsOf(
   handler: Handler,
-  job: Extract<TaskPrintJob, { type: 'order_item' }>,
+  { orderItem }: { orderItem: OrderItem },
 ): Required<ResolvedPrintParams> {
-  const { colorMode, duplexMode, paperSize } = handler._resolvePrintParams(job.orderItem)
-  return { colorMode, duplexMode, paperSize: paperSize || job.paperSize }
+  const { colorMode, duplexMode, paperSize } = handler._resolvePrintParams(orderItem)
+  return { colorMode, duplexMode, paperSize: paperSize || orderItem.paper_size || 'A4' }
 }

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { type FileKind, makeFile } from '../../../sim/cloud/order-files/kinds'
 import { readSheets } from '../../../sim/cloud/order-files/read-sheets'
 import { thisPc } from '../../../sim/pc'
@@ -8,7 +8,7 @@ import { installPrinter, paperOf } from '../../../sim/printers'
 import { answerInProcess } from '../../../sim/windows/child-processes.cjs'
 import { addCommandFault } from '../../../sim/windows/state'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
-import { getPdfWorkerHost } from '../pdf-worker/host'
+import { getPdfWorkerHost, PdfWorkerHost } from '../pdf-worker/host'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import { silence } from '../test-tools/silence'
 
@@ -51,12 +51,15 @@ async function printed(id: string, jobs: number, order: Partial<PrintTask>) {
   const queueData = { queue: [task], lastUpdated: '' }
   const { confirmPromise } = await handler.executePrintTaskWithQueue(0, task, queueData, id)
   await confirmPromise
-  const paper = (await paperOf(pc, id, jobs)).map(async ({ file, colour, sides, copies }) => {
-    const sheets = await readSheets(fs.readFileSync(file))
+  const seen = (await paperOf(pc, id, jobs)).map(async (job) => {
+    // Nobody may find a page cut off.
+    expect(job.lost).toBeUndefined()
+    const sheets = await readSheets(fs.readFileSync(job.file))
     const pages = sheets.map((sheet) => sheet.pages.map(({ file, page }) => `${file}.${page}`))
-    return [colour, sides, copies, ...pages.map((each) => each.join('+'))].join(' ')
+    const settings = [job.paper, job.colour, job.sides, job.copies]
+    return [...settings, ...pages.map((each) => each.join('+'))].join(' ')
   })
-  return { status: task.status, paper: await Promise.all(paper) }
+  return { status: task.status, paper: await Promise.all(seen) }
 }
 
 test('what comes out of the printer is what was ordered', async () => {
@@ -69,7 +72,7 @@ test('what comes out of the printer is what was ordered', async () => {
   ]
   expect(await printed('merged', 1, { pickup_code_local_path, items })).toEqual({
     status: 'partial_completed',
-    paper: ['monochrome simplex 1 1.1 2.2 2.3 2.2 2.3 3.1+3.2+3.3+3.4 4.1'],
+    paper: ['A4 monochrome simplex 1 1.1 2.2 2.3 2.2 2.3 3.1+3.2+3.3+3.4 4.1'],
   })
   const apart: OrderItem[] = [
     { print_url: await download('document', 3), print_way: 'sm', copy_num: 2 },
@@ -77,8 +80,24 @@ test('what comes out of the printer is what was ordered', async () => {
   ]
   expect(await printed('apart', 3, { pickup_code_local_path, items: apart })).toEqual({
     status: 'completed',
-    paper: ['monochrome simplex 1 1.1', 'monochrome duplex 2 6.1 6.2 6.3', 'color simplex 1 7.1'],
+    paper: [
+      'A4 monochrome simplex 1 1.1',
+      'A4 monochrome duplex 2 6.1 6.2 6.3',
+      'A4 color simplex 1 7.1',
+    ],
   })
+})
+
+test.each(['A5', 'B5'])('on %s no page is cut off, nor the cover', async (paper_size) => {
+  const pickup_code_local_path = await download('document', 1)
+  const print_url = await download('odd-sizes', 2)
+  const paper = [`${paper_size} monochrome simplex 1 ${files - 1}.1 ${files}.1 ${files}.2`]
+  const order = () => ({ pickup_code_local_path, items: [{ print_url, paper_size }] })
+  expect(await printed(`on ${paper_size}`, 1, order())).toEqual({ status: 'completed', paper })
+
+  vi.spyOn(PdfWorkerHost.prototype, '_ensureStarted').mockReturnValue(false)
+  onTestFinished(() => void vi.restoreAllMocks())
+  expect(await printed(`${paper_size} without a worker`, 1, order())).toMatchObject({ paper })
 })
 
 test('a PDF that the viewer refuses comes out all the same', async () => {
@@ -90,12 +109,15 @@ test('a PDF that the viewer refuses comes out all the same', async () => {
   const items = [{ print_url, print_way: 'sm' }]
   expect(await printed('refused', 2, { pickup_code_local_path, items })).toEqual({
     status: 'completed',
-    paper: ['monochrome simplex 1 8.1', 'monochrome duplex 1 9.1 9.2'],
+    paper: [
+      `A4 monochrome simplex 1 ${files - 1}.1`,
+      `A4 monochrome duplex 1 ${files}.1 ${files}.2`,
+    ],
   })
   refuse('merged_')
   const rest = { pickup_code_local_path, pickup_code_printed: true, items: [{ print_url }] }
   expect(await printed('refused alone', 1, rest)).toEqual({
     status: 'completed',
-    paper: ['monochrome simplex 1 9.1 9.2'],
+    paper: [`A4 monochrome simplex 1 ${files}.1 ${files}.2`],
   })
 })

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import { PdfWorkerHost } from '../pdf-worker/host'
+import { PdfWork } from '../pdf-worker/pdf-work'
 import { type FailureCause, PdfWorkerFailure } from '../pdf-worker/worker-failure'
 import { closePrintDesk, cover, item, openPrintDesk, type PrintDesk } from './test-print-desk'
 
@@ -87,6 +88,7 @@ describe('what goes to the printer', () => {
 describe('ordered pages', () => {
   const fails = (failedOver: FailureCause) => new PdfWorkerFailure('', failedOver)
   const ended = fails('ended')
+  const unavailable = fails('unavailable')
   const rows: [
     name: string,
     order: Partial<OrderItem>,
@@ -106,13 +108,14 @@ describe('ordered pages', () => {
     ['of a document that cannot be read, too', { page_range: '1' }, [fails('refused')], null],
     ['are picked by a second worker', { page_range: '1' }, [ended, 1], 'processed 3'],
     ['fail the item when that ends, too', { page_range: '1' }, [ended, ended], null],
-    ['are left whole without a worker', { page_range: '1' }, [fails('unavailable')], 'a 3'],
+    ['are picked here without a worker', { page_range: '1' }, [unavailable, 1], 'processed 3'],
+    ['are left whole when that fails', { page_range: '1' }, [unavailable, unavailable], 'a 3'],
     ['are left whole without room for them', { page_range: '1' }, [fails('unwritten')], 'a 3'],
   ]
   test.each(rows)('%s', async (_, order, answers, submitted) => {
     vi.spyOn(PdfWorkerHost.prototype, 'validatePdf').mockResolvedValue({ ok: true, pageCount: 1 })
     const process = vi
-      .spyOn(PdfWorkerHost.prototype, 'processPdf')
+      .spyOn(PdfWork.prototype, 'processPdf')
       .mockImplementation(async (_file, output) => {
         fs.writeFileSync(output, '')
         const answer = answers.shift() ?? null

@@ -25,7 +25,8 @@ async function append(merged: PrintDocument, file: FileCopies) {
   const pdf = await take(file, (path) => fs.promises.readFile(path))
   try {
     const source = await openPdf(pdf)
-    appendPages(merged, merged.open(source), repeat(source.getPageIndices(), file.copies || 1))
+    const pages = repeat(source.getPageIndices(), file.copies || 1)
+    appendPages(merged, merged.open(source), pages, file.paperSize)
   } catch (error) {
     throw new Error(`处理文件失败: ${file.filePath}, 错误: ${(error as Error).message}`)
   }
