@@ -3,8 +3,8 @@ import os from 'node:os'
 import path from 'node:path'
 import { PDFDocument } from '@cantoo/pdf-lib'
 import { makeFile } from '../sim/cloud/order-files/kinds'
-import { checkInThread } from '../src/modules/pdf-worker/check-in-thread'
 import { PdfWorkerHost } from '../src/modules/pdf-worker/host'
+import { PdfThread } from '../src/modules/pdf-worker/pdf-thread'
 import { appendPages, arrangePages, repeat } from '../src/shared/pdf-composer/arrange'
 import { openPdf } from '../src/shared/pdf-composer/open-pdf'
 import { PrintDocument } from '../src/shared/pdf-composer/print-document'
@@ -108,7 +108,7 @@ async function benchLook() {
   host.ensureStarted()
   const worker = await longestBlock(() => host.validatePdf(file))
   host.dispose()
-  const thread = await longestBlock(() => checkInThread(file))
+  const thread = await longestBlock(() => new PdfThread().validatePdf(file))
   fs.rmSync(file)
   const blocked = [worker, thread].map((time) => `${time.toFixed(0)} ms`)
   return `a look into 100 MB holds up the program for ${blocked[0]}; without a worker ${blocked[1]}`

@@ -81,6 +81,26 @@ export const hostileFiles: HostileFile[] = [
     error: 'PDF文件损坏：解压后内容过大',
   },
   {
+    name: 'the-same-on-a-page-that-is-too-large.pdf',
+    content: pdf(
+      ...[CATALOG, PAGES],
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 9999 9999]/Contents[4 0 R 4 0 R]>>',
+      stream('/Filter/FlateDecode', bomb),
+    ),
+    error: 'PDF文件损坏：解压后内容过大',
+  },
+  {
+    name: 'fields-within-themselves.pdf',
+    content: pdf(
+      ...['<</Type/Catalog/Pages 2 0 R/AcroForm 5 0 R>>', PAGES],
+      '<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots[4 0 R]>>',
+      '<</Subtype/Widget/F 4/Rect[0 0 9 9]/Parent 5 0 R/V 5 0 R/MK 4 0 R/DA 4 0 R>>',
+      '<</Parent 6 0 R/Kids[4 0 R 6 0 R]/V 6 0 R>>',
+      '<</Parent 5 0 R/Kids[5 0 R]/DA[6 0 R]>>',
+    ),
+    order: { shrink: '2-1' },
+  },
+  {
     name: 'four-billion-objects.pdf',
     content: pdf(
       ...[CATALOG, PAGES, PAGE],
