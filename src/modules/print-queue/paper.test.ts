@@ -115,6 +115,15 @@ test('a PDF that the viewer refuses comes out all the same', async () => {
     ],
   })
   refuse('merged_')
+  const together = { pickup_code_local_path, items: [{ print_url }] }
+  expect(await printed('refused together', 2, together)).toEqual({
+    status: 'completed',
+    paper: [
+      `A4 monochrome simplex 1 ${files - 1}.1`,
+      `A4 monochrome simplex 1 ${files}.1 ${files}.2`,
+    ],
+  })
+  refuse('merged_')
   const rest = { pickup_code_local_path, pickup_code_printed: true, items: [{ print_url }] }
   expect(await printed('refused alone', 1, rest)).toEqual({
     status: 'completed',

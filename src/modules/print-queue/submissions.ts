@@ -50,11 +50,12 @@ export async function settleSubmissions(
 ): Promise<{ printer: PrinterVerdict; hasBegun: boolean }> {
   const { task, printerName } = run
   const confirmations = await Promise.all(submissions.map((each) => each.jobConfirmPromise))
-  const ended = submissions.map((each, index) => {
+  const all = submissions.map((each, index): Ended => {
     const confirmation = confirmations[index]
     const end = each.result.success ? endOfJob(handler, confirmation) : each.result.end
     return { ...each, confirmation, end }
   })
+  const ended = all.some(({ end }) => end === 'printed') ? all.map(blameFile) : all
   const isPartlyOut = ended.some(({ job, end }) => job.orderItem && end === 'printed')
   for (const each of ended) settle(handler, run, each, isPartlyOut)
 
@@ -72,6 +73,13 @@ export async function settleSubmissions(
 interface Ended extends Submission {
   end: End
   confirmation: JobConfirmResult | undefined
+}
+
+/** A printer that takes the others is well: what its viewer cannot open speaks against the file. */
+function blameFile(each: Ended): Ended {
+  if (each.end !== 'unopened' || each.result.success) return each
+  const error = t('main.terr.pdfCorrupted', { reason: '打印程序无法打开' })
+  return { ...each, end: 'unreadable', result: { ...each.result, error } }
 }
 
 /** A cover that was broken off has no order item to fail. */

@@ -30,7 +30,7 @@ export async function submitWithRetries(
     if (result.success) return result
     const failure = { ...result }
     if (result.end === 'stuck') isPartlyOut = true
-    if (result.end === 'untouched' && isPartlyOut) {
+    if (isPartlyOut && (result.end === 'untouched' || result.end === 'unopened')) {
       failure.end = result.isPrinterError ? 'refused' : 'postponed'
     }
     if (failure.isPrinterError) {

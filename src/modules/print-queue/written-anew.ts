@@ -19,9 +19,9 @@ export async function submitAsItCame(
   submit: (file: string) => Promise<PrintSubmitResult>,
 ): Promise<PrintSubmitResult> {
   const result = await submit(file)
-  const isRefused = !result.success && result.end === 'unopened' && !isImage(file)
-  if (!isRefused || (await isAtFault(run.printerName))) return result
-  const written = await writeAnew(run, file)
+  if (result.success || result.end !== 'unopened') return result
+  if (await isAtFault(run.printerName)) return { ...result, end: 'refused' }
+  const written = !isImage(file) && (await writeAnew(run, file))
   return written ? submit(written) : result
 }
 
