@@ -2,12 +2,11 @@ import {
   PDFArray,
   PDFDict,
   PDFName,
-  PDFNumber,
   type PDFObject,
   type PDFPage,
   PDFStream,
 } from '@cantoo/pdf-lib'
-import { boxOf, IDENTITY, type Matrix, surround } from './placement'
+import { boxOf, IDENTITY, type Matrix, numberOf, surround } from './placement'
 
 const HIDDEN = 2
 const PRINT = 4
@@ -31,8 +30,7 @@ export function printedAnnotations(page: PDFPage): PDFDict[] {
   return entries.asArray().flatMap((entry) => {
     const annotation = page.node.context.lookup(entry)
     if (!(annotation instanceof PDFDict)) return []
-    const flags = annotation.lookup(PDFName.of('F'))
-    const bits = flags instanceof PDFNumber ? flags.asNumber() : 0
+    const bits = numberOf(annotation.lookup(PDFName.of('F'))) ?? 0
     if (!(bits & PRINT) || bits & HIDDEN) return []
     const free = annotation.clone()
     inheritField(free, form)
@@ -67,7 +65,8 @@ function inherit(box: PDFDict, from: PDFDict) {
 /** The picture of an annotation, and the way from there to its place on the page. */
 export function appearanceOf(annotation: PDFDict): { picture: PDFObject; at: Matrix } | undefined {
   const place = boxOf(annotation.lookup(PDFName.of('Rect')))
-  const looks = annotation.lookupMaybe(PDFName.of('AP'), PDFDict)?.get(PDFName.of('N'))
+  const appearance = annotation.lookup(PDFName.of('AP'))
+  const looks = appearance instanceof PDFDict ? appearance.get(PDFName.of('N')) : undefined
   const states = annotation.context.lookup(looks)
   const state = annotation.get(PDFName.of('AS'))
   const picture = states instanceof PDFDict && state instanceof PDFName ? states.get(state) : looks

@@ -7,7 +7,7 @@ import {
   type PDFObject,
   PDFString,
 } from '@cantoo/pdf-lib'
-import { boxOf, type Matrix, surround } from './placement'
+import { boxOf, type Matrix, numberOf, surround } from './placement'
 
 const name = PDFName.of
 
@@ -52,15 +52,12 @@ const scaleLetters = (letters: string, scale: number) =>
 
 function borderOf(field: PDFDict): number {
   const old = field.lookup(name('Border'))
-  const width = old instanceof PDFArray ? old.lookup(2) : undefined
-  const usual = width instanceof PDFNumber ? width.asNumber() : 1
-  return numberIn(field.lookup(name('BS')), 'W') ?? usual
+  const width = old instanceof PDFArray ? numberOf(old.lookup(2)) : undefined
+  return numberIn(field.lookup(name('BS')), 'W') ?? width ?? 1
 }
 
-function numberIn(entries: PDFObject | undefined, entry: string): number | undefined {
-  const value = entries instanceof PDFDict ? entries.lookup(name(entry)) : undefined
-  return value instanceof PDFNumber ? value.asNumber() : undefined
-}
+const numberIn = (entries: PDFObject | undefined, entry: string) =>
+  entries instanceof PDFDict ? numberOf(entries.lookup(name(entry))) : undefined
 
 function withEntry(field: PDFDict, of: string, entry: string, value: number): PDFDict {
   const entries = field.lookup(name(of))

@@ -1,4 +1,4 @@
-import { PDFArray, type PDFObject } from '@cantoo/pdf-lib'
+import { PDFArray, PDFNumber, type PDFObject } from '@cantoo/pdf-lib'
 import type { Size } from './sheets'
 
 export interface Box extends Size {
@@ -36,9 +36,17 @@ export function surround({ x, y, width, height }: Box, [a, b, c, d, e, f]: Matri
   )
 }
 
-/** A rectangle as a document names it. */
-export const boxOf = (rectangle: PDFObject | undefined): Box | undefined =>
-  rectangle instanceof PDFArray ? rectangle.asRectangle() : undefined
+/** A rectangle as a document names it; nothing of one that makes no sense, which viewers pass over. */
+export function boxOf(rectangle: PDFObject | undefined): Box | undefined {
+  if (!(rectangle instanceof PDFArray)) return
+  const sides = rectangle.asArray().map((_, at) => numberOf(rectangle.lookup(at)))
+  const [left, bottom, right, top] = sides
+  if (left === undefined || bottom === undefined || right === undefined || top === undefined) return
+  return boxAround([left, right], [bottom, top])
+}
+
+export const numberOf = (value: PDFObject | undefined): number | undefined =>
+  value instanceof PDFNumber ? value.asNumber() : undefined
 
 function boxAround(xs: number[], ys: number[]): Box {
   const x = Math.min(...xs)

@@ -9,6 +9,8 @@ interface Page {
   crop?: [number, number]
   turn?: number
   unit?: number
+  /** entries that make no sense, over which viewers pass */
+  nonsense?: Record<string, string | number[]>
 }
 
 const LETTER = { width: 612, height: 792 }
@@ -28,17 +30,24 @@ test.each<[string, page: Page, paper: string, expected: string]>([
   ['a scan with a point for each dot', { width: 2480, height: 3508 }, 'A4', '595 x 842'],
   ['a corner of a large page', { width: 2480, height: 3508, crop: [500, 700] }, 'A4', 'stays'],
   ['a plan in large units', { width: 400, height: 500, unit: 2 }, 'A4', '595 x 842'],
+  ['sides that are missing', { ...A4, nonsense: { CropBox: [0, 0, 9] } }, 'A4', 'stays'],
+  ['an odd turn', { ...A4, nonsense: { Rotate: 'Left' } }, 'A4', 'stays'],
   ['the B5 of Windows and of Word', JAPANESE_B5, 'B5', 'stays'],
   ['A4', A4, 'B5', '499 x 709'],
   ['a large page', { width: 2480, height: 3508 }, '6寸', 'stays'],
-])('%s %j on %s: %s', async (_, { width, height, crop, turn, unit }, paperSize, expected) => {
-  const pdf = await PDFDocument.create()
-  const page = pdf.addPage([width, height])
-  if (crop) page.setCropBox(10, 10, ...crop)
-  if (turn) page.setRotation(degrees(turn))
-  if (unit) page.node.set(PDFName.of('UserUnit'), PDFNumber.of(unit))
-  const arranged = await arrangePages(await pdf.save(), { paperSize, fits: true })
-  const sheets = arranged && (await PDFDocument.load(await arranged.save())).getPages()
-  const sizes = sheets?.map((sheet) => `${sheet.getWidth()} x ${sheet.getHeight()}`)
-  expect(sizes?.join() ?? 'stays').toBe(expected)
-})
+])(
+  '%s %j on %s: %s',
+  async (_, { width, height, crop, turn, unit, nonsense = {} }, paperSize, expected) => {
+    const pdf = await PDFDocument.create()
+    const page = pdf.addPage([width, height])
+    if (crop) page.setCropBox(10, 10, ...crop)
+    if (turn) page.setRotation(degrees(turn))
+    if (unit) page.node.set(PDFName.of('UserUnit'), PDFNumber.of(unit))
+    for (const [name, value] of Object.entries(nonsense))
+      page.node.set(PDFName.of(name), pdf.context.obj(value))
+    const arranged = await arrangePages(await pdf.save(), { paperSize, fits: true })
+    const sheets = arranged && (await PDFDocument.load(await arranged.save())).getPages()
+    const sizes = sheets?.map((sheet) => `${sheet.getWidth()} x ${sheet.getHeight()}`)
+    expect(sizes?.join() ?? 'stays').toBe(expected)
+  },
+)
