@@ -1,4 +1,4 @@
-import { degrees, PDFDocument, PDFName, PDFNumber } from '@cantoo/pdf-lib'
+import { degrees, PDFDocument, PDFName } from '@cantoo/pdf-lib'
 import { expect, test } from 'vitest'
 import { arrangePages } from './arrange'
 
@@ -8,9 +8,7 @@ interface Page {
   /** what of it is seen */
   crop?: [number, number]
   turn?: number
-  unit?: number
-  /** entries that make no sense, over which viewers pass */
-  nonsense?: Record<string, string | number[]>
+  entries?: Record<string, string | number | number[]>
 }
 
 const LETTER = { width: 612, height: 792 }
@@ -29,21 +27,25 @@ test.each<[string, page: Page, paper: string, expected: string]>([
   ['A4', A4, 'A5', '420 x 595'],
   ['a scan with a point for each dot', { width: 2480, height: 3508 }, 'A4', '595 x 842'],
   ['a corner of a large page', { width: 2480, height: 3508, crop: [500, 700] }, 'A4', 'stays'],
-  ['a plan in large units', { width: 400, height: 500, unit: 2 }, 'A4', '595 x 842'],
-  ['sides that are missing', { ...A4, nonsense: { CropBox: [0, 0, 9] } }, 'A4', 'stays'],
-  ['an odd turn', { ...A4, nonsense: { Rotate: 'Left' } }, 'A4', 'stays'],
+  [
+    'a plan in large units',
+    { width: 400, height: 500, entries: { UserUnit: 2 } },
+    'A4',
+    '595 x 842',
+  ],
+  ['sides that are missing', { ...A4, entries: { CropBox: [0, 0, 9] } }, 'A4', 'stays'],
+  ['an odd turn', { ...A4, entries: { Rotate: 'Left' } }, 'A4', 'stays'],
   ['the B5 of Windows and of Word', JAPANESE_B5, 'B5', 'stays'],
   ['A4', A4, 'B5', '499 x 709'],
   ['a large page', { width: 2480, height: 3508 }, '6寸', 'stays'],
 ])(
   '%s %j on %s: %s',
-  async (_, { width, height, crop, turn, unit, nonsense = {} }, paperSize, expected) => {
+  async (_, { width, height, crop, turn, entries = {} }, paperSize, expected) => {
     const pdf = await PDFDocument.create()
     const page = pdf.addPage([width, height])
     if (crop) page.setCropBox(10, 10, ...crop)
     if (turn) page.setRotation(degrees(turn))
-    if (unit) page.node.set(PDFName.of('UserUnit'), PDFNumber.of(unit))
-    for (const [name, value] of Object.entries(nonsense))
+    for (const [name, value] of Object.entries(entries))
       page.node.set(PDFName.of(name), pdf.context.obj(value))
     const arranged = await arrangePages(await pdf.save(), { paperSize, fits: true })
     const sheets = arranged && (await PDFDocument.load(await arranged.save())).getPages()
