@@ -44,6 +44,9 @@ function drawAll(source: SourcePages, page: PDFPage, box: Box, annotations: PDFD
     BBox: [box.x, box.y, box.x + box.width, box.y + box.height],
   }
   const drawing = drawingOf(source, page, { ...frame, Resources: source.takeResources(page) })
+  // In which colours what lies on each other is mixed.
+  const group = attribute(page, 'Group')
+  if (group) drawing?.dict.set(PDFName.of('Group'), source.take(group))
   const own = drawing && target.register(drawing)
   const onTop = annotations.flatMap((annotation) => appearanceOf(annotation) ?? [])
   if (!onTop.length) return own

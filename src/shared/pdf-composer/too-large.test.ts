@@ -46,7 +46,7 @@ test.each<[string, page: Page, paper: string, expected: string]>([
     if (crop) page.setCropBox(10, 10, ...crop)
     if (turn) page.setRotation(degrees(turn))
     for (const [name, value] of Object.entries(entries))
-      page.node.set(PDFName.of(name), pdf.context.obj(value))
+      page.node.set(PDFName.of(name), pdf.context.obj(value as never))
     const arranged = await arrangePages(await pdf.save(), { paperSize, fits: true })
     const sheets = arranged && (await PDFDocument.load(await arranged.save())).getPages()
     const sizes = sheets?.map((sheet) => `${sheet.getWidth()} x ${sheet.getHeight()}`)

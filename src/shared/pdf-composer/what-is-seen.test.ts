@@ -1,4 +1,4 @@
-import { decodePDFRawStream, PDFDocument, PDFName, PDFRawStream } from '@cantoo/pdf-lib'
+import { decodePDFRawStream, PDFDict, PDFDocument, PDFName, PDFRawStream } from '@cantoo/pdf-lib'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { makeFile } from '../../../sim/cloud/order-files/kinds'
 import { labelText } from '../../../sim/cloud/order-files/label'
@@ -28,6 +28,17 @@ describe.each(orders)('of page $pageRange, $shrink to a sheet,', (order) => {
     pdf.catalog.set(PDFName.of('OCProperties'), context.obj(layers as never))
     const printed = await PDFDocument.load(await arrange(order))
     expect(printed.getOptionalContentGroups().map(({ visible }) => visible)).toEqual([true, false])
+  })
+
+  test('colours that lie on each other mix as on its page', async () => {
+    const group = pdf.context.obj({ S: 'Transparency', CS: 'DeviceCMYK' })
+    pdf.getPage(0).node.set(PDFName.of('Group'), group)
+    const { context } = await PDFDocument.load(await arrange(order))
+    const groups = context.enumerateIndirectObjects().flatMap(([, object]) => {
+      const entries = object instanceof PDFRawStream ? object.dict : object
+      return entries instanceof PDFDict ? (entries.lookup(PDFName.of('Group')) ?? []) : []
+    })
+    expect(groups.map(String)).toEqual([String(group)])
   })
 
   test('nothing of the other page comes along', async () => {
