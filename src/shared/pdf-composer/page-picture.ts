@@ -7,7 +7,7 @@ import {
   type PDFRef,
 } from '@cantoo/pdf-lib'
 import { appearanceOf, printedAnnotations } from './annotations'
-import { isDrawnByViewer } from './field-boxes'
+import { isDrawnByViewer } from './drawn-by-viewer'
 import { type Box, boxOf, draw, IDENTITY, numberOf, overlap } from './placement'
 import type { SourcePages } from './source-pages'
 import { Unpacking } from './unpacking'
@@ -17,10 +17,10 @@ const LETTER: Box = { x: 0, y: 0, width: 612, height: 792 }
 
 /** A page to be drawn on a sheet. */
 export interface PagePicture {
-  /** none: nothing but fields is on it */
+  /** none: the page is empty */
   picture: PDFRef | undefined
-  /** fields that the viewer draws itself, on top of it */
-  fields: PDFDict[]
+  /** what lies on top of it, and the viewer has to draw itself */
+  undrawn: PDFDict[]
   /** what is seen of it */
   box: Box
   /** clockwise, in degrees */
@@ -32,8 +32,8 @@ export function takePicture(source: SourcePages, index: number): PagePicture {
   const page = source.get(index)
   const box = visibleBox(page)
   const annotations = printedAnnotations(page)
-  const fields = annotations.filter(isDrawnByViewer).map((field) => source.take(field))
-  return { picture: drawAll(source, page, box, annotations), fields, box, turn: turnOf(page) }
+  const undrawn = annotations.filter(isDrawnByViewer).map((each) => source.take(each))
+  return { picture: drawAll(source, page, box, annotations), undrawn, box, turn: turnOf(page) }
 }
 
 function drawAll(source: SourcePages, page: PDFPage, box: Box, annotations: PDFDict[]) {

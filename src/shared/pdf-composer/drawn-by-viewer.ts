@@ -1,0 +1,96 @@
+import {
+  PDFArray,
+  PDFDict,
+  PDFHexString,
+  PDFName,
+  type PDFObject,
+  PDFString,
+} from '@cantoo/pdf-lib'
+import { boxOf, type Matrix, numberOf, surround } from './placement'
+
+const name = PDFName.of
+
+/** Of these nothing is seen on paper. */
+const UNSEEN = [name('Link'), name('Popup')]
+
+/**
+ * Some programs fill in a form or mark words without drawing what they have done. The viewer does that then, with
+ * letters of its own: no font in the document may have them, least of all Chinese ones.
+ */
+export function isDrawnByViewer(annotation: PDFDict): boolean {
+  const looks = annotation.lookup(name('AP'))
+  const isDrawn = looks instanceof PDFDict && looks.has(name('N'))
+  return !isDrawn && !UNSEEN.some((kind) => kind === annotation.get(name('Subtype')))
+}
+
+/** Lists of x and y: the corners of marked words, the ends of a line, a drawing's corners, a note's pointer. */
+const POINTS = ['QuadPoints', 'L', 'Vertices', 'CL']
+
+/** The same on a sheet that shows its page smaller, or turned. */
+export function placeOnSheet(annotation: PDFDict, at: Matrix): PDFDict {
+  const place = boxOf(annotation.lookup(name('Rect')))
+  if (!place) return annotation
+  const [a, b] = at
+  const scale = Math.hypot(a, b)
+  const turn = Math.round((Math.atan2(b, a) * 180) / Math.PI)
+  const { x, y, width, height } = surround(place, at)
+  const placed = annotation.clone()
+  const set = (entry: string, value: unknown) =>
+    placed.set(name(entry), annotation.context.obj(value as never))
+
+  set('Rect', [x, y, x + width, y + height])
+  for (const entry of POINTS) {
+    const points = annotation.lookup(name(entry))
+    if (points instanceof PDFArray) set(entry, move(points, at))
+  }
+  const strokes = annotation.lookup(name('InkList'))
+  if (strokes instanceof PDFArray) {
+    const each = strokes.asArray().map((_, index) => strokes.lookup(index))
+    set(
+      'InkList',
+      each.flatMap((points) => (points instanceof PDFArray ? [move(points, at)] : [])),
+    )
+  }
+  set('DA', PDFString.of(scaleLetters(textOf(annotation.lookup(name('DA'))), scale)))
+  set('BS', withEntry(annotation, 'BS', 'W', borderOf(annotation) * scale))
+  // A field says it in one way, a note in another.
+  const turned = (from: number | undefined) => ((from ?? 0) + turn + 360) % 360
+  set('MK', withEntry(annotation, 'MK', 'R', turned(numberIn(annotation.lookup(name('MK')), 'R'))))
+  set('Rotate', turned(numberIn(annotation, 'Rotate')))
+  return placed
+}
+
+function move(points: PDFArray, [a, b, c, d, e, f]: Matrix): number[] {
+  const numbers = points.asArray().map((_, index) => numberOf(points.lookup(index)) ?? 0)
+  return numbers.map((value, index) =>
+    index % 2
+      ? b * (numbers[index - 1] ?? 0) + d * value + f
+      : a * value + c * (numbers[index + 1] ?? 0) + e,
+  )
+}
+
+/** Where none are named, viewers take these. */
+const LETTERS = '/Helv 12 Tf 0 g'
+
+const textOf = (text: PDFObject | undefined) =>
+  text instanceof PDFString || text instanceof PDFHexString ? text.decodeText() : LETTERS
+
+/** Size 0 fits the box by itself. */
+const scaleLetters = (letters: string, scale: number) =>
+  letters.replace(/([\d.]+)(?=\s+Tf\b)/, (size) => (Number(size) * scale).toFixed(3))
+
+function borderOf(annotation: PDFDict): number {
+  const old = annotation.lookup(name('Border'))
+  const width = old instanceof PDFArray ? numberOf(old.lookup(2)) : undefined
+  return numberIn(annotation.lookup(name('BS')), 'W') ?? width ?? 1
+}
+
+const numberIn = (entries: PDFObject | undefined, entry: string) =>
+  entries instanceof PDFDict ? numberOf(entries.lookup(name(entry))) : undefined
+
+function withEntry(annotation: PDFDict, of: string, entry: string, value: number): PDFDict {
+  const entries = annotation.lookup(name(of))
+  const changed = entries instanceof PDFDict ? entries.clone() : annotation.context.obj({})
+  changed.set(name(entry), annotation.context.obj(value))
+  return changed
+}
