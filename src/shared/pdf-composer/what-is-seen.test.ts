@@ -1,4 +1,11 @@
-import { decodePDFRawStream, PDFDict, PDFDocument, PDFName, PDFRawStream } from '@cantoo/pdf-lib'
+import {
+  decodePDFRawStream,
+  PDFArray,
+  PDFDict,
+  PDFDocument,
+  PDFName,
+  PDFRawStream,
+} from '@cantoo/pdf-lib'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { makeFile } from '../../../sim/cloud/order-files/kinds'
 import { labelText } from '../../../sim/cloud/order-files/label'
@@ -15,6 +22,17 @@ async function arrange(order: PageOrder) {
   return (await arranged?.save()) ?? new Uint8Array()
 }
 
+/** What all objects of a document have under that name. */
+const entriesOf = (document: PDFDocument, name: string) =>
+  document.context.enumerateIndirectObjects().flatMap(([, object]) => {
+    const annotations = object instanceof PDFDict && object.lookup(PDFName.of('Annots'))
+    const onTop = annotations instanceof PDFArray ? annotations.asArray() : []
+    return [object, ...onTop].flatMap((each) => {
+      const entries = each instanceof PDFRawStream ? each.dict : each
+      return entries instanceof PDFDict ? (entries.lookup(PDFName.of(name)) ?? []) : []
+    })
+  })
+
 /** One page as it is, or drawn on a sheet. */
 const orders: PageOrder[] = [{ pageRange: '1' }, { pageRange: '1', shrink: '2-1' }]
 
@@ -26,18 +44,19 @@ describe.each(orders)('of page $pageRange, $shrink to a sheet,', (order) => {
     )
     const layers = { OCGs: [shown, hidden], D: { BaseState: 'OFF', ON: [shown] } }
     pdf.catalog.set(PDFName.of('OCProperties'), context.obj(layers as never))
+    const picture = context.register(context.stream('0 0 9 9 re f', { BBox: [0, 0, 9, 9] }))
+    const stamp = { Subtype: 'Stamp', F: 4, Rect: [0, 0, 9, 9], OC: hidden, AP: { N: picture } }
+    pdf.getPage(0).node.addAnnot(context.register(context.obj(stamp as never)))
+
     const printed = await PDFDocument.load(await arrange(order))
     expect(printed.getOptionalContentGroups().map(({ visible }) => visible)).toEqual([true, false])
+    expect(entriesOf(printed, 'OC')).toHaveLength(1)
   })
 
   test('colours that lie on each other mix as on its page', async () => {
     const group = pdf.context.obj({ S: 'Transparency', CS: 'DeviceCMYK' })
     pdf.getPage(0).node.set(PDFName.of('Group'), group)
-    const { context } = await PDFDocument.load(await arrange(order))
-    const groups = context.enumerateIndirectObjects().flatMap(([, object]) => {
-      const entries = object instanceof PDFRawStream ? object.dict : object
-      return entries instanceof PDFDict ? (entries.lookup(PDFName.of('Group')) ?? []) : []
-    })
+    const groups = entriesOf(await PDFDocument.load(await arrange(order)), 'Group')
     expect(groups.map(String)).toEqual([String(group)])
   })
 
