@@ -4,9 +4,11 @@ import {
   PDFHexString,
   PDFName,
   type PDFObject,
+  PDFRawStream,
   PDFString,
 } from '@cantoo/pdf-lib'
 import { boxOf, type Matrix, numberOf, surround } from './placement'
+import { Unpacking } from './unpacking'
 
 const name = PDFName.of
 
@@ -21,6 +23,24 @@ export function isDrawnByViewer(annotation: PDFDict): boolean {
   const looks = annotation.lookup(name('AP'))
   const isDrawn = looks instanceof PDFDict && looks.has(name('N'))
   return !isDrawn && !UNSEEN.some((kind) => kind === annotation.get(name('Subtype')))
+}
+
+/** An empty picture of a field is that small in bytes, also with a border around it. */
+const EMPTY = 500
+
+/**
+ * Some programs write into a form, leave the empty pictures of its fields, and ask each viewer to draw them anew. The one
+ * that prints does so only where there is no picture.
+ */
+export function dropEmptyPicture(field: PDFDict): void {
+  const looks = field.lookup(name('AP'))
+  const picture = looks instanceof PDFDict ? looks.lookup(name('N')) : undefined
+  const written = field.lookup(name('V'))
+  const isWritten = written instanceof PDFString || written instanceof PDFHexString
+  if (!isWritten || !(picture instanceof PDFRawStream) || picture.contents.length > EMPTY) return
+  const drawing = Buffer.from(new Unpacking().unpack(picture)).toString('latin1')
+  const hasText = /\bT[jJ]\b|\bDo\b/.test(drawing)
+  if (!hasText) field.delete(name('AP'))
 }
 
 /** Lists of x and y: the corners of marked words, the ends of a line, a drawing's corners, a note's pointer. */

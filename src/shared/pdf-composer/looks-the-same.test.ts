@@ -43,6 +43,13 @@ const additions: Record<string, (pdf: PDFDocument) => void> = {
     const Parent = pdf.context.register(pdf.context.obj(value))
     annotate(pdf, { Subtype: 'Widget', Parent, AP: null })
   },
+  'what was written into a form over its empty pictures': (pdf) => {
+    pdf.catalog.set(PDFName.of('AcroForm'), pdf.context.obj({ Fields: [], NeedAppearances: true }))
+    const N = pdf.context.register(pdf.context.stream('/Tx BMC EMC', { BBox: [0, 0, 90, 30] }))
+    const DA = PDFString.of('/Helv 20 Tf 1 0 0 rg')
+    const value = { FT: 'Tx', T: PDFString.of('Name'), V: PDFString.of('Ann'), DA }
+    annotate(pdf, { Subtype: 'Widget', ...value, AP: { N } })
+  },
   'words that were marked without being drawn over': (pdf) => {
     const QuadPoints = [100, 530, 190, 530, 100, 500, 190, 500]
     annotate(pdf, { Subtype: 'Highlight', C: [1, 1, 0], QuadPoints, AP: null })
