@@ -1,6 +1,8 @@
+import type { BrowserWindow } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { HandedOverJob, OrderItem, PrintTask } from '../../shared/records/print-task'
 import { RECORD_TYPES } from '../../shared/records/queue-data'
+import { shellState } from '../../shell-state'
 import { WindowsCommonUtils } from '../windows-common-utils'
 import { findDocuments } from './begun-documents'
 import { HandOver } from './hand-over'
@@ -40,7 +42,10 @@ beforeEach(() => {
     return { success: true, stdout: job ? JSON.stringify(job) : '', stderr: '' }
   })
 })
-afterEach(closeQueue)
+afterEach(() => {
+  closeQueue()
+  shellState.mainWindow = null
+})
 
 const FILE = 'C:\\orders\\a.pdf'
 const job = (Id: number, more: ListedJob = {}): ListedJob => ({
@@ -245,6 +250,82 @@ test('while the print service is on its way up, nobody touches the order', async
   await vi.advanceTimersByTimeAsync(5000)
   expect(store.getRecords().success).toHaveLength(1)
 })
+
+/** Windows' list of printers, as the platform gives it. */
+function list(...names: string[]) {
+  const getPrintersAsync = async () => names.map((name) => ({ name }))
+  const window = { isDestroyed: () => false, webContents: { getPrintersAsync } }
+  shellState.mainWindow = window as unknown as BrowserWindow
+}
+
+test('what waited over night at the printer of another PC prints when that starts hours later', async () => {
+  const { handler, store } = shop
+  const SHARE = '\\\\COUNTER-PC\\Laser'
+  list('Another')
+  let isOn = false
+  const listActiveJobs = vi.fn(() => {
+    if (isOn) return printer
+    throw new Error('The RPC server is unavailable')
+  })
+  handler._printersNativeModule = { listActiveJobs }
+  printer = [job(5, { PagesPrinted: 0 })]
+  const tasks = ['t', 'u'].map((id) => ({
+    ...{ id, target_printer: SHARE, wasProcessing: true, items: structuredClone(one) },
+    handedOver: [whole([0], { ids: [id === 't' ? 5 : 6] })],
+  }))
+  await Promise.all([store.addTasks(tasks), vi.advanceTimersByTimeAsync(100)])
+  void handler.followHandedOver(tasks.map(({ id }) => ({ id, orderNo: '', orderSn: '' })))
+  await vi.advanceTimersByTimeAsync(3 * 3_600_000)
+  expect(store.queue.map(({ status }) => status)).toEqual(['processing', 'processing'])
+  // Each question takes Windows 20 s then.
+  expect(listActiveJobs.mock.calls.length).toBeLessThan(600 + 3 * 240 + 10)
+  isOn = true
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(store.queue.map(({ id }) => id)).toEqual(['t'])
+  printer = []
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(store.getRecords().success).toHaveLength(2)
+})
+
+test.each<[string, names: string[], isBack: boolean]>([
+  ['is still gone', ['Another'], false],
+  ['is back', ['Another', LASER], true],
+])(
+  'what waited at a printer that was removed in Windows is left to the operator when at the next start it %s',
+  async (...situation) => {
+    const [, names, isBack] = situation
+    const { handler, store } = shop
+    let isThere = true
+    const listActiveJobs = () => {
+      if (isThere) return printer
+      throw new Error('the printer name is invalid')
+    }
+    handler._printersNativeModule = { listActiveJobs }
+    printer = [job(5, { PagesPrinted: 0 })]
+    list('Another', LASER)
+    const task = { id: 't', target_printer: LASER, wasProcessing: true, items: one }
+    const order = { ...task, handedOver: [whole([0])] }
+    await Promise.all([store.addTask(structuredClone(order)), vi.advanceTimersByTimeAsync(100)])
+    void handler.followHandedOver([{ id: 't', orderNo: '', orderSn: '' }])
+    await vi.advanceTimersByTimeAsync(60_000)
+    isThere = false
+    list('Another')
+    await vi.advanceTimersByTimeAsync(10_000)
+    const left = structuredClone(store.getTask('t')) as PrintTask
+
+    closeQueue()
+    shop = openQueue()
+    shop.handler._printersNativeModule = { listActiveJobs }
+    isThere = isBack
+    printer = []
+    list(...names)
+    const next = await start({ ...left, wasProcessing: true, status: 'received' }, true)
+    await vi.advanceTimersByTimeAsync(180_000)
+    const [record = { id: '' }] = shop.store.getRecords().failed
+    expect([next.isAsked, record.id]).toEqual([false, 't'])
+    expect(shop.handler._isRevivablePrinterFailure(record)).toBe(false)
+  },
+)
 
 test('an order that lies partly in the tray is not given up when the operator deletes it', async () => {
   const { handler, store } = shop

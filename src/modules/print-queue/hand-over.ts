@@ -5,7 +5,8 @@ import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { isSpent } from './item-states'
 import type { ViewerRun } from './pdf-viewer'
 import type { PrintRun } from './print-run'
-import type { JobSnapshot, TaskPrintJob } from './types'
+import { jobIdOf } from './submitted-job'
+import type { JobSnapshot, ListedJob, TaskPrintJob } from './types'
 
 /** While another program holds the queue's file, a document does not wait longer than this for its note. */
 const NOTE_LIMIT_MS = 1000
@@ -36,6 +37,8 @@ export class HandOver {
       wholeSince: undefined,
       isUnderWay: false,
       viewer: undefined,
+      hasEntered: undefined,
+      isInDoubt: undefined,
     }
     Object.assign(this.note, { ...untried, document: path.win32.basename(file) })
     if (before) this.note.before = [...before]
@@ -61,6 +64,15 @@ export class HandOver {
     void this.store()
   }
 
+  /** After a stop, a document of which the printer never got anything must not look like one that is through. */
+  noteEntered(jobs: ListedJob[]) {
+    const { before, hasEntered } = this.note
+    const isNew = (job: ListedJob) => !before?.includes(jobIdOf(job) ?? Number.NaN)
+    if (hasEntered || !before || !jobs.some(isNew)) return
+    this.note.hasEntered = true
+    void this.store()
+  }
+
   /** Its driver may give the job a name of its own, and after a stop the next start looks for that. */
   noteName(name: unknown) {
     const document = path.win32.basename(String(name ?? ''))
@@ -76,8 +88,9 @@ export class HandOver {
   noteWhole(ids: Iterable<number>) {
     // Some viewers hang after their last page, and never end.
     this.handler._handOvers.forget(this)
-    const isKnown = this.note.isWhole && this.note.ids.length > 0
+    const isKnown = this.note.isWhole && !this.note.isInDoubt && this.note.ids.length > 0
     this.note.ids = [...ids]
+    this.note.isInDoubt = undefined
     if (isKnown) return
     this.note.isWhole = true
     this.note.wholeSince ??= new Date().toISOString()
@@ -94,6 +107,12 @@ export class HandOver {
     this.note.isWhole = false
     this.note.isUnderWay = false
     return this.store()
+  }
+
+  /** Its printer was removed in Windows, with all that waited there, and may go on with it when it comes back. */
+  async noteDoubt() {
+    this.note.isInDoubt = true
+    await this.store()
   }
 
   private others() {

@@ -31,7 +31,8 @@ export class HandOvers {
   follow(handOver: HandOver, viewer: ViewerRun) {
     this.underWay.set(handOver, viewer)
     void viewer.end.then((how) => {
-      this.forget(handOver)
+      // Whether it had all is seen next. Should the program stop before, it must not look done.
+      if (this.underWay.delete(handOver) && !how.success) handOver.countOnViewer(false)
       // Windows ends one program after the other, and comes to this one later.
       if (!how.success && how.isSessionOver) setTimeout(this.stop(), SPARED_AFTER_MS).unref()
     })

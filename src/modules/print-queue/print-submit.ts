@@ -76,6 +76,7 @@ export const printSubmit = {
         // Half a job looks whole when its viewer was ended with all others.
         if (this._handOvers.areStopped) spooling.isWhole = wasWhole
         if (spooling.isWhole) job.handOver?.noteWhole(job.ids)
+        else if (jobs) job.handOver?.noteEntered(jobs)
       } catch {
         spooling.interrupt()
       }
