@@ -1,8 +1,10 @@
 import { expect, onTestFinished, test } from 'vitest'
+import { hostRulesFor } from '../sim/deployment'
 import { followDesktopLog } from '../sim/desktop/log-follower'
 import { createPc } from '../sim/pc'
-import { changePrinter, paperOf, printerNow } from '../sim/printers'
+import { changePrinter, paperOf, printerNow, VIEWER } from '../sim/printers'
 import { startShop } from '../sim/shop'
+import { addCommandFault, readWindowsState } from '../sim/windows/state'
 import { picture } from './pictures'
 import { killProgram, startTerminal } from './program'
 import { hasData, readData, writeData } from './state'
@@ -117,6 +119,29 @@ test('what is on its way to Windows when the program is killed gets there withou
   await expect.poll(() => readData(pc, 'print-records.json').success).toHaveLength(1)
   // The pickup code goes first.
   expect(await paperOf(pc, printer)).toMatchObject([{ pagesOut: 13 }])
+})
+
+test('a viewer that still waits for its printer when the program is killed prints nothing beside the next try', async () => {
+  const { cloud, pc, terminal } = await shopWithWatchdog()
+  const printer = 'Front Desk Laser'
+  changePrinter(pc, printer, { pageMs: 10 })
+  addCommandFault(pc.windows, { command: 'pdf-viewer', hang: true, times: 1 })
+  cloud.pushOrder(cloud.linked[0] ?? '', { printer, pages: 2 })
+  const viewers = () =>
+    readWindowsState(pc.windows, 'processes').filter(({ name }) => VIEWER.endsWith(name))
+  await expect.poll(viewers).toHaveLength(1)
+  await expect
+    .poll(() => readData(pc, 'print-queue.json').queue[0]?.handedOver?.[0]?.viewer)
+    .toBe(viewers()[0]?.pid)
+  killProgram(pc)
+  await terminal.ended
+  expect(viewers()).toHaveLength(1)
+
+  const next = startTerminal({ pc, env: { SIM_HOSTS: hostRulesFor(cloud.url) } })
+  await next.click('异常任务提示', '跳过不处理')
+  await expect.poll(() => readData(pc, 'print-records.json').success).toHaveLength(1)
+  expect(viewers()).toEqual([])
+  expect(await paperOf(pc, printer)).toHaveLength(1)
 })
 
 test('a crashed page is rebuilt five times, the sixth ends the program', async () => {

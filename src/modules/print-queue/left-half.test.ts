@@ -2,7 +2,12 @@ import os from 'node:os'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { thisPc } from '../../../sim/pc'
 import { answerInProcess } from '../../../sim/windows/child-processes.cjs'
-import { addCommandFault, type CommandFault, changeWindowsState } from '../../../sim/windows/state'
+import {
+  addCommandFault,
+  type CommandFault,
+  changeWindowsState,
+  readWindowsState,
+} from '../../../sim/windows/state'
 import type { HandedOverJob, PrintTask } from '../../shared/records/print-task'
 import { RECORD_TYPES } from '../../shared/records/queue-data'
 import { delay } from '../../shared/time-limit'
@@ -43,13 +48,10 @@ afterEach(() => {
 
 const runProgram = (name: string) =>
   changeWindowsState(windows, 'processes', () => [{ name, pid, args: [] }])
-const programsNow = () => {
-  let names = ''
-  changeWindowsState(windows, 'processes', (all) => {
-    names = all.map(({ name }) => name).join()
-  })
-  return names
-}
+const programsNow = () =>
+  readWindowsState(windows, 'processes')
+    .map(({ name }) => name)
+    .join()
 const pass = (ms: number) => windUntilDone(delay(ms))
 
 /** The program starts a minute after its stop, which has left this document. Gives whether the operator is asked. */
