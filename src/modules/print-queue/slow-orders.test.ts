@@ -19,6 +19,7 @@ afterEach(() => closePrintDesk(desk))
 const MINUTE = 60_000
 const hangs = { success: false, error: 'too slow', end: 'too slow' } as const
 const halfOut = { ...hangs, end: 'stuck' } as const
+const unopened = { success: false, error: '', isPrinterError: true, end: 'unopened' } as const
 const busy = { success: false, error: 'busy', end: 'postponed' } as const
 
 /** Each is called by its documents. They print one by one: every second one is in colour. */
@@ -36,6 +37,7 @@ async function print(...orders: string[]) {
   for (const name of orders.flatMap((documents) => documents.split(' '))) {
     if (name.startsWith('hangs')) desk.fates[name] = { refusals: Array(9).fill(hangs) }
     if (name.startsWith('half')) desk.fates[name] = { refusals: Array(9).fill(halfOut) }
+    if (name.startsWith('broken')) desk.fates[name] = { refusals: Array(9).fill(unopened) }
     if (name.startsWith('busy')) desk.fates[name] = { refusals: Array(4).fill(busy) }
   }
   void desk.handler.queueManager?.addTasks(orders.map(order))
@@ -51,6 +53,11 @@ test.each<[string, orders: string[], tries: string]>([
     'lets another one go first also behind its like',
     ['hangs1', 'hangs2', 'a', 'b', 'c', 'd', 'e', 'f'],
     'hangs1 hangs2 a hangs1 b hangs2 c hangs1 d hangs2 e f',
+  ],
+  [
+    'waits also behind one of which the printer gets nothing',
+    ['hangs', 'broken', 'a', 'b', 'c'],
+    'hangs broken a hangs b hangs c',
   ],
   ['stays together once a part is out', ['a hangs b', 'c'], 'a hangs hangs hangs b c'],
   ['stays together once a part of a document is out', ['half', 'a'], 'half half half a'],
