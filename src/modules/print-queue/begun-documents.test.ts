@@ -6,6 +6,7 @@ import { shellState } from '../../shell-state'
 import { WindowsCommonUtils } from '../windows-common-utils'
 import { findDocuments } from './begun-documents'
 import { HandOver } from './hand-over'
+import type { ViewerEnd } from './pdf-viewer'
 import { PrintRun } from './print-run'
 import { JOB_STATUS, SubmittedJob } from './submitted-job'
 import { closeQueue, LASER, openQueue } from './test-queue'
@@ -350,6 +351,32 @@ test('a document is found again after a stop whose driver has given its job anot
   const task = store.getTask('t') as PrintTask
   const [document] = (await findDocuments(handler, task, task.handedOver ?? [])) ?? []
   expect([document?.state, document?.job.hasEntered]).toEqual(['whole', true])
+})
+
+test.each<[string, ViewerEnd, jobs: ListedJob[], expected: object]>([
+  ['its viewer has just ended well', { success: true }, [], { isWhole: true }],
+  [
+    'its viewer has just failed',
+    { success: false, error: '', hasRun: true },
+    [],
+    { isWhole: false, isUnderWay: false },
+  ],
+  [
+    'its driver has renamed the job',
+    { success: true },
+    [job(4), job(5, { Document: 'Print Document' })],
+    { hasEntered: true, document: 'Print Document' },
+  ],
+])('the next start knows how far a document was: %s', async (_, end, jobs, expected) => {
+  const { handler, store } = shop
+  await Promise.all([store.addTask({ id: 't', items: one }), vi.advanceTimersByTimeAsync(100)])
+  const run = new PrintRun({ id: 't', items: one }, handler.readQueueFile(), LASER)
+  const handOver = new HandOver(handler, run, [])
+  await Promise.all([handOver.begins(FILE, new Set([4])), vi.advanceTimersByTimeAsync(100)])
+  handOver.noteUnderWay({ pid: 7, end: Promise.resolve(end), kill: async () => true })
+  handOver.noteEntered(jobs)
+  await vi.advanceTimersByTimeAsync(100)
+  expect(store.getTask('t')?.handedOver).toMatchObject([{ viewer: 7, ...expected }])
 })
 
 test('a document does not wait for long while another program holds the queue file', async () => {

@@ -34,6 +34,9 @@ export async function isAtWork(note: HandedOverJob): Promise<boolean> {
   return true
 }
 
+/** At once, and so without its name. An earlier version did not note which one it was. */
+export const mayBeAtWork = ({ viewer }: HandedOverJob) => viewer === undefined || isRunning(viewer)
+
 /** Never ends another program. Tells whether it was at work, and is not any more. */
 export async function endViewer(note: HandedOverJob): Promise<boolean> {
   const { viewer } = note

@@ -64,11 +64,21 @@ export class HandOver {
     void this.store()
   }
 
+  /** One that has ended well has handed over everything; of another one, more than it has is not to come. */
+  noteViewerEnd(isDone: boolean) {
+    if (!isDone) return this.countOnViewer(false)
+    this.note.isWhole = true
+    this.note.wholeSince ??= new Date().toISOString()
+    void this.store()
+  }
+
   /** After a stop, a document of which the printer never got anything must not look like one that is through. */
   noteEntered(jobs: ListedJob[]) {
     const { before, hasEntered } = this.note
-    const isNew = (job: ListedJob) => !before?.includes(jobIdOf(job) ?? Number.NaN)
-    if (hasEntered || !before || !jobs.some(isNew)) return
+    const entered = jobs.filter((job) => !before?.includes(jobIdOf(job) ?? Number.NaN))
+    if (!before || !entered.length) return
+    if (entered.length === 1) this.noteName(entered[0]?.Document)
+    if (hasEntered) return
     this.note.hasEntered = true
     void this.store()
   }

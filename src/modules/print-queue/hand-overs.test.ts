@@ -80,3 +80,23 @@ test.each<[SubmitEnd, tries: number]>([
   })
   expect([result, ends.length]).toEqual([{ success: false, error: '', end }, tries])
 })
+
+test('a viewer of an earlier run of the program counts again when the program lives on', () => {
+  const GONE = 2 ** 30
+  const notes = [GONE, process.pid, process.pid].map((viewer) => ({
+    ...{ document: '', pageCount: 1, ids: [], isWhole: false, items: [], hasCover: false },
+    ...{ isUnderWay: true, hasEntered: true, viewer },
+  }))
+  const queueManager = { queue: [{ id: 't', handedOver: notes }] }
+  const handOvers = new HandOvers({ queueManager } as unknown as AutoPrintQueueHandlerV2)
+  const goOn = [handOvers.stop(), handOvers.stop()]
+  expect(notes.map(({ isUnderWay }) => isUnderWay)).toEqual([true, false, false])
+  Object.assign(notes[2] ?? {}, { viewer: GONE })
+  for (const each of goOn) each()
+  // Nobody knows whether the last one was ended.
+  expect(notes).toMatchObject([
+    { isUnderWay: true, hasEntered: true },
+    { isUnderWay: true, hasEntered: true },
+    { isUnderWay: true, hasEntered: false },
+  ])
+})

@@ -1,4 +1,6 @@
+import type { HandedOverJob } from '../../shared/records/print-task'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import { endViewer, mayBeAtWork } from './earlier-viewers'
 import type { HandOver } from './hand-over'
 import type { ViewerRun } from './pdf-viewer'
 import type { SubmitEnd } from './submit-end'
@@ -17,6 +19,8 @@ const MAY_COME_OUT: SubmitEnd[] = ['refused', 'stuck']
 export class HandOvers {
   /** with their viewers, which are at work */
   private readonly underWay = new Map<HandOver, ViewerRun>()
+  /** on whose viewers nobody counts for now, though an earlier run of the program has started them */
+  private readonly earlier = new Set<HandedOverJob>()
   /** one for each that is about to end the viewers */
   private readonly stops = new Set<object>()
   private stopsSoFar = 0
@@ -31,8 +35,8 @@ export class HandOvers {
   follow(handOver: HandOver, viewer: ViewerRun) {
     this.underWay.set(handOver, viewer)
     void viewer.end.then((how) => {
-      // Whether it had all is seen next. Should the program stop before, it must not look done.
-      if (this.underWay.delete(handOver) && !how.success) handOver.countOnViewer(false)
+      // The printer may take half a minute to tell what it has, and the program may stop before.
+      if (this.underWay.delete(handOver)) handOver.noteViewerEnd(how.success)
       // Windows ends one program after the other, and comes to this one later.
       if (!how.success && how.isSessionOver) setTimeout(this.stop(), SPARED_AFTER_MS).unref()
     })
@@ -48,12 +52,22 @@ export class HandOvers {
     this.stops.add(stop)
     this.stopsSoFar++
     for (const each of this.underWay.keys()) each.countOnViewer(false)
-    // Also those that an earlier run of the program has started.
+    // Also those that an earlier run of the program has started. What has ended by now is done.
     const notes = this.handler.queueManager?.queue.flatMap(({ handedOver = [] }) => handedOver)
-    for (const note of notes ?? []) note.isUnderWay = false
+    for (const note of notes ?? []) {
+      if (!note.isUnderWay || !mayBeAtWork(note)) continue
+      note.isUnderWay = false
+      this.earlier.add(note)
+    }
     return () => {
       if (!this.stops.delete(stop) || this.areStopped) return
       for (const each of this.underWay.keys()) each.countOnViewer(true)
+      for (const note of this.earlier) {
+        note.isUnderWay = true
+        // Nobody knows whether it was ended.
+        if (!mayBeAtWork(note)) note.hasEntered = false
+      }
+      this.earlier.clear()
       for (const goOn of this.waiting.splice(0)) goOn()
     }
   }
@@ -63,7 +77,8 @@ export class HandOvers {
    * comes out whole meanwhile would print again.
    */
   async endViewers() {
-    await Promise.all([...this.underWay.values()].map((viewer) => viewer.kill()))
+    const own = [...this.underWay.values()].map((viewer) => viewer.kill())
+    await Promise.all([...own, ...[...this.earlier].map(endViewer)])
   }
 
   /**
