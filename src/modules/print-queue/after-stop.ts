@@ -127,12 +127,14 @@ async function follow(
   note: HandedOverJob,
   handOver: HandOver,
 ): Promise<JobConfirmResult> {
-  if (!handler._printersNativeModule && !note.isInDoubt) return { confirmed: true }
+  // Where jobs cannot be listed, every order counts as printed.
+  const isKnown = note.ids.length > 0 || note.before !== undefined
+  if (!(handler._printersNativeModule && isKnown) && !note.isInDoubt) return { confirmed: true }
   // The PC that shares its printer may start hours after this one.
   const [document] = await findWhenPossible(handler, task, [note], { patience: DAY_MS })
   if (!document?.job.hasEntered) {
-    const isKnown = document?.state === 'whole'
-    return isKnown ? { confirmed: true } : { confirmed: false, reason: UNSEEN }
+    const isOut = document?.state === 'whole'
+    return isOut ? { confirmed: true } : { confirmed: false, reason: UNSEEN }
   }
   const { job } = document
   job.handOver = handOver

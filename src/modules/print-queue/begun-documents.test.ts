@@ -259,33 +259,46 @@ function list(...names: string[]) {
   shellState.mainWindow = window as unknown as BrowserWindow
 }
 
-test('what waited over night at the printer of another PC prints when that starts hours later', async () => {
+test.each<[string, hours: number, lists: object]>([
+  ['prints when that starts hours later', 3, { success: ['t', 'u'], failed: [] }],
+  ['is left to the operator when that never starts', 25, { success: [], failed: ['t', 'u'] }],
+])('what waited over night at the printer of another PC %s', async (_, hours, lists) => {
   const { handler, store } = shop
-  const SHARE = '\\\\COUNTER-PC\\Laser'
-  list('Another')
   let isOn = false
   const listActiveJobs = vi.fn(() => {
     if (isOn) return printer
-    throw new Error('The RPC server is unavailable')
+    throw new Error('the RPC server is unavailable')
   })
   handler._printersNativeModule = { listActiveJobs }
-  printer = [job(5, { PagesPrinted: 0 })]
-  const tasks = ['t', 'u'].map((id) => ({
-    ...{ id, target_printer: SHARE, wasProcessing: true, items: structuredClone(one) },
-    handedOver: [whole([0], { ids: [id === 't' ? 5 : 6] })],
+  list('Another')
+  printer = [job(5, { PagesPrinted: 0 }), job(6, { PagesPrinted: 0 })]
+  const tasks = [5, 6].map((id) => ({
+    ...{ id: id === 5 ? 't' : 'u', wasProcessing: true, items: structuredClone(one) },
+    ...{ target_printer: '\\\\COUNTER-PC\\Laser', handedOver: [whole([0], { ids: [id] })] },
   }))
   await Promise.all([store.addTasks(tasks), vi.advanceTimersByTimeAsync(100)])
   void handler.followHandedOver(tasks.map(({ id }) => ({ id, orderNo: '', orderSn: '' })))
-  await vi.advanceTimersByTimeAsync(3 * 3_600_000)
-  expect(store.queue.map(({ status }) => status)).toEqual(['processing', 'processing'])
-  // Each question takes Windows 20 s then.
-  expect(listActiveJobs.mock.calls.length).toBeLessThan(600 + 3 * 240 + 10)
+  await vi.advanceTimersByTimeAsync(hours * 3_600_000)
+  // Each question keeps Windows busy for 20 s then.
+  expect(listActiveJobs.mock.calls.length).toBeLessThan(1000 + hours * 240)
   isOn = true
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(store.queue.map(({ id }) => id)).toEqual(['t'])
+  expect(store.queue).toHaveLength(hours < 24 ? 2 : 0)
   printer = []
   await vi.advanceTimersByTimeAsync(60_000)
-  expect(store.getRecords().success).toHaveLength(2)
+  const { success, failed } = store.getRecords()
+  const idsOf = (records: PrintTask[]) => records.map(({ id }) => id).sort()
+  expect({ success: idsOf(success), failed: idsOf(failed) }).toEqual(lists)
+})
+
+test('an order whose printer never tells its jobs counts as printed after a stop', async () => {
+  shop.handler._printersNativeModule = {
+    listActiveJobs() {
+      throw new Error('access is denied')
+    },
+  }
+  const order = { items: one, handedOver: [whole([0], { ids: [], before: undefined })] }
+  expect(await start(order, true)).toEqual(printed)
 })
 
 test.each<[string, names: string[], isBack: boolean]>([

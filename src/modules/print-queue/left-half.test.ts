@@ -125,19 +125,18 @@ test.each<[string, Partial<HandedOverJob>, end: string]>([
   expect(shop.handler._isRevivablePrinterFailure(record)).toBe(false)
 })
 
-test.each<[string, seconds: number, ListedJob[], next: ListedJob[]]>([
-  ['enters only then', 5, [], [job()]],
-  ['is long', 40, [job(spooling)], [job()]],
-  ['enters and leaves between two looks', 5, [job(spooling)], []],
+test.each<[string, seconds: [viewer: number, job: number], ListedJob[], next: ListedJob[]]>([
+  ['enters only then', [5, 5], [], [job()]],
+  ['is listed some seconds after the viewer has ended', [5, 12], [], [job()]],
+  ['is long', [40, 40], [job(spooling)], [job()]],
+  ['enters and leaves between two looks', [5, 5], [job(spooling)], []],
 ])('what a viewer hands over without the program prints once: its job %s', async (...course) => {
-  const [, seconds, first, next] = course
+  const [, [viewerEnds, jobChanges], first, next] = course
   runProgram(VIEWER)
   jobs = first
-  setTimeout(() => {
-    jobs = next
-    runProgram('notepad.exe')
-  }, seconds * 1000)
-  setTimeout(() => (jobs = []), seconds * 1000 + MINUTE)
+  setTimeout(runProgram, viewerEnds * 1000, 'notepad.exe')
+  setTimeout(() => (jobs = next), jobChanges * 1000)
+  setTimeout(() => (jobs = []), jobChanges * 1000 + MINUTE)
   expect(await start()).toBe(true)
   await pass(15_000)
   await answer(true)
