@@ -1,4 +1,5 @@
 import os from 'node:os'
+import { app } from 'electron'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { thisPc } from '../../../sim/pc'
 import { answerInProcess } from '../../../sim/windows/child-processes.cjs'
@@ -52,6 +53,9 @@ const programsNow = () =>
   readWindowsState(windows, 'processes')
     .map(({ name }) => name)
     .join()
+const noSuchProcess = () => {
+  throw Object.assign(new Error(), { code: 'ESRCH' })
+}
 const pass = (ms: number) => windUntilDone(delay(ms))
 
 /** The program starts a minute after its stop, which has left this document. Gives whether the operator is asked. */
@@ -64,7 +68,8 @@ async function start(note: Partial<HandedOverJob> = {}) {
     handedOver: [
       {
         ...{ document: 'a.pdf', pageCount: 3, before: [4], ids: [], isWhole: false },
-        ...{ isUnderWay: true, viewer: pid, hasCover: false, items: [0], ...note },
+        ...{ isUnderWay: true, viewer: pid, version: app.getVersion() },
+        ...{ hasCover: false, items: [0], ...note },
       },
     ],
   }
@@ -113,6 +118,7 @@ test.each<[string, isWanted: boolean, end: string, program: string, fault?: Comm
 
 test.each<[string, Partial<HandedOverJob>, end: string]>([
   ['its job had come', { hasEntered: true }, 'success'],
+  ['… and another version was installed since', { hasEntered: true, version: '0.9.0' }, 'failed'],
   ['nobody has seen a job of it', {}, 'failed'],
   ['an earlier version has started it', { viewer: undefined }, 'success'],
 ])('a viewer has ended without the program, and its number is taken: %s', async (_, note, end) => {
@@ -134,7 +140,7 @@ test.each<[string, seconds: [viewer: number, job: number], ListedJob[], next: Li
   const [, [viewerEnds, jobChanges], first, next] = course
   runProgram(VIEWER)
   jobs = first
-  setTimeout(runProgram, viewerEnds * 1000, 'notepad.exe')
+  setTimeout(() => vi.spyOn(process, 'kill').mockImplementation(noSuchProcess), viewerEnds * 1000)
   setTimeout(() => (jobs = next), jobChanges * 1000)
   setTimeout(() => (jobs = []), jobChanges * 1000 + MINUTE)
   expect(await start()).toBe(true)

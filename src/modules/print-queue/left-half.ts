@@ -44,7 +44,7 @@ export function watchBegun(handler: Handler, taskId: string): Promise<void> {
   })
 }
 
-/** Its order was cancelled while the question was open. What has begun to come out does. */
+/** Its order was cancelled before it went on. What has begun to come out does. */
 async function withdraw(handler: Handler, task: PrintTask) {
   for (const note of begunIn(task)) await endViewer(note)
   const documents = await findDocuments(handler, task, task.handedOver ?? [])
@@ -85,6 +85,7 @@ export async function takeBackBegun(
       const hasCome = removal === 'left' && document.state === 'coming'
       if (hasCome) void noteStates(handler, [{ ...document, state: 'whole' }])
     }
+    if (isCancelled(handler, task)) await withdraw(handler, task)
   } finally {
     handler._heldTasks.release(taskId)
   }
