@@ -6,7 +6,7 @@ import type { HandedOverJob, PrintTask } from '../../shared/records/print-task'
 import { delay } from '../../shared/time-limit'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { isListed } from '../windows-common-utils/listed-printers'
-import { ENTER_LIMIT_MS, isAtWork } from './earlier-viewers'
+import { isAtWork } from './earlier-viewers'
 import { printerOf } from './queue-ops'
 import { isDeleting, isSpooling, jobIdOf, SubmittedJob } from './submitted-job'
 import type { ListedJob } from './types'
@@ -139,11 +139,9 @@ function stateOutside(task: PrintTask, note: HandedOverJob, isAtWork: boolean, i
   if (note.isWhole) return note.isInDoubt ? 'unknown' : 'whole'
   if (isAtWork) return 'coming'
   if (!hasViewerGoneOn(task, note)) return 'gone'
-  if (isHidden) return 'unknown'
   // Earlier versions noted neither the viewer nor whether its job had come.
-  if (note.hasEntered) return isOfThisVersion(note) ? 'whole' : 'unknown'
-  if (isRecent(begunAt(task), ENTER_LIMIT_MS)) return 'coming'
-  return note.viewer === undefined ? 'whole' : 'unknown'
+  const isKnown = note.viewer === undefined || (note.hasEntered && isOfThisVersion(note))
+  return isKnown && !isHidden ? 'whole' : 'unknown'
 }
 
 /** An installer that is run by hand may have ended its viewer in the middle. */

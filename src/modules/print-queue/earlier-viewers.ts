@@ -4,34 +4,23 @@ import { endProcess, isStartedHere, VIEWER } from './pdf-viewer'
 
 /** Each look at the name of a process starts one. */
 const NAME_HOLDS_MS = 10_000
-/** So long it may take from the end of a viewer until its job is listed. */
-export const ENTER_LIMIT_MS = 10_000
 
-interface Sighting {
-  /** when the name of its process was asked for */
-  askedAt: number
-  /** undefined when Windows does not tell */
-  isViewer: Promise<boolean | undefined>
-  lastSeenAt: number
-}
-/** of the viewers that an earlier run of the program has started */
-const sightings = new WeakMap<HandedOverJob, Sighting>()
+/** of the viewers that an earlier run of the program has started; undefined when Windows does not tell */
+const names = new WeakMap<HandedOverJob, { at: number; isViewer: Promise<boolean | undefined> }>()
 
 /**
- * Whether something may still come from the viewer that an earlier run has started for a document. Windows gives
- * the number of one that has ended to any other program. Where nobody can tell it counts as there.
+ * Whether the viewer that an earlier run has started for a document is still there. Windows gives the number of one
+ * that has ended to any other program. Where nobody can tell it counts as there.
  */
 export async function isAtWork(note: HandedOverJob): Promise<boolean> {
+  if (!isRunning(note.viewer)) return false
   const now = performance.now()
-  const before = sightings.get(note)
-  if (!isRunning(note.viewer)) return isJustOver(before, now)
-  const isFresh = before && now - before.askedAt < NAME_HOLDS_MS
-  const { askedAt, isViewer } = isFresh
-    ? before
-    : { askedAt: now, isViewer: isCalledViewer(note.viewer) }
-  if ((await isViewer) === false) return isJustOver(before, now)
-  sightings.set(note, { askedAt, isViewer, lastSeenAt: now })
-  return true
+  let name = names.get(note)
+  if (!name || now - name.at > NAME_HOLDS_MS) {
+    name = { at: now, isViewer: isCalledViewer(note.viewer) }
+    names.set(note, name)
+  }
+  return (await name.isViewer) !== false
 }
 
 /** At once, and so without its name. An earlier version did not note which one it was. */
@@ -42,12 +31,9 @@ export async function endViewer(note: HandedOverJob): Promise<boolean> {
   const { viewer } = note
   if (!isRunning(viewer) || !(await isCalledViewer(viewer)) || !(await endProcess(viewer)))
     return false
-  sightings.delete(note)
+  names.delete(note)
   return true
 }
-
-const isJustOver = (sighting: Sighting | undefined, now: number) =>
-  sighting !== undefined && now - sighting.lastSeenAt < ENTER_LIMIT_MS
 
 async function isCalledViewer(pid: number): Promise<boolean | undefined> {
   const found = await runCommand('tasklist', ['/fo', 'csv', '/nh', '/fi', `pid eq ${pid}`])

@@ -116,6 +116,14 @@ test.each<[string, isWanted: boolean, end: string, program: string, fault?: Comm
   expect([outcome(), programsNow()]).toEqual([end, program])
 })
 
+test('what a viewer has handed over just before the start is not missed while Windows has yet to list it', async () => {
+  setTimeout(() => (jobs = [job()]), 5000)
+  setTimeout(() => (jobs = []), MINUTE)
+  expect(await start({ viewer: 2 ** 30 })).toBe(false)
+  await pass(2 * MINUTE)
+  expect(outcome()).toBe('success')
+})
+
 test.each<[string, Partial<HandedOverJob>, end: string]>([
   ['its job had come', { hasEntered: true }, 'success'],
   ['… and another version was installed since', { hasEntered: true, version: '0.9.0' }, 'failed'],
