@@ -42,7 +42,7 @@ export async function findDocuments(
     // First: the job of a viewer that ends just now is listed from then on.
     const begun = notes.filter(({ isWhole }) => !isWhole)
     const atWork = new Set<HandedOverJob>()
-    for (const note of begun) if (await isAtWork(note)) atWork.add(note)
+    for (const note of begun) if (await isAtWork(handler, note)) atWork.add(note)
     // Whoever waits for the same printer looks at the same time.
     const since = performance.now() - (begun.length ? 0 : LOOK_INTERVAL_MS / 2)
     const listed = await handler._printerLooks.jobs.since(since, printerOf(task)).answer

@@ -1,6 +1,7 @@
 import type { HandedOverJob } from '../../shared/records/print-task'
 import { runCommand } from '../base/windows-command'
-import { endProcess, isStartedHere, VIEWER } from './pdf-viewer'
+import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import { endProcess, VIEWER } from './pdf-viewer'
 
 /** Each look at the name of a process starts one. */
 const NAME_HOLDS_MS = 10_000
@@ -12,8 +13,8 @@ const names = new WeakMap<HandedOverJob, { at: number; isViewer: Promise<boolean
  * Whether the viewer that an earlier run has started for a document is still there. Windows gives the number of one
  * that has ended to any other program. Where nobody can tell it counts as there.
  */
-export async function isAtWork(note: HandedOverJob): Promise<boolean> {
-  if (!isRunning(note.viewer)) return false
+export async function isAtWork(handler: Handler, note: HandedOverJob): Promise<boolean> {
+  if (!isRunning(handler, note.viewer)) return false
   const now = performance.now()
   let name = names.get(note)
   if (!name || now - name.at > NAME_HOLDS_MS) {
@@ -24,12 +25,13 @@ export async function isAtWork(note: HandedOverJob): Promise<boolean> {
 }
 
 /** At once, and so without its name. An earlier version did not note which one it was. */
-export const mayBeAtWork = ({ viewer }: HandedOverJob) => viewer === undefined || isRunning(viewer)
+export const mayBeAtWork = (handler: Handler, { viewer }: HandedOverJob) =>
+  viewer === undefined || isRunning(handler, viewer)
 
 /** Never ends another program. Tells whether it was at work, and is not any more. */
-export async function endViewer(note: HandedOverJob): Promise<boolean> {
+export async function endViewer(handler: Handler, note: HandedOverJob): Promise<boolean> {
   const { viewer } = note
-  if (!isRunning(viewer) || !(await isCalledViewer(viewer)) || !(await endProcess(viewer)))
+  if (!isRunning(handler, viewer) || !(await isCalledViewer(viewer)) || !(await endProcess(viewer)))
     return false
   names.delete(note)
   return true
@@ -40,8 +42,9 @@ async function isCalledViewer(pid: number): Promise<boolean | undefined> {
   return found.success ? found.stdout.includes(VIEWER) : undefined
 }
 
-function isRunning(pid: number | undefined): pid is number {
-  if (pid === undefined || isStartedHere(pid)) return false
+function isRunning({ _handOvers }: Handler, pid: number | undefined): pid is number {
+  // This run may have got its number for a viewer of its own.
+  if (pid === undefined || _handOvers.isUnderWay(pid)) return false
   try {
     return process.kill(pid, 0)
   } catch (error) {

@@ -88,7 +88,9 @@ test('a viewer of an earlier run of the program counts again when the program li
     ...{ isUnderWay: true, hasEntered: true, viewer },
   }))
   const queueManager = { queue: [{ id: 't', handedOver: notes }] }
-  const handOvers = new HandOvers({ queueManager } as unknown as AutoPrintQueueHandlerV2)
+  const handler = { queueManager } as unknown as AutoPrintQueueHandlerV2
+  const handOvers = new HandOvers(handler)
+  Object.assign(handler, { _handOvers: handOvers })
   const goOn = [handOvers.stop(), handOvers.stop()]
   expect(notes.map(({ isUnderWay }) => isUnderWay)).toEqual([true, false, false])
   Object.assign(notes[2] ?? {}, { viewer: GONE })

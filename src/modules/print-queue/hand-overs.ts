@@ -32,6 +32,11 @@ export class HandOvers {
     return this.stops.size > 0
   }
 
+  /** by the process of its viewer */
+  isUnderWay(viewer: number) {
+    return [...this.underWay.values()].some(({ pid }) => pid === viewer)
+  }
+
   follow(handOver: HandOver, viewer: ViewerRun) {
     this.underWay.set(handOver, viewer)
     void viewer.end.then((how) => {
@@ -55,7 +60,7 @@ export class HandOvers {
     // Also those that an earlier run of the program has started. What has ended by now is done.
     const notes = this.handler.queueManager?.queue.flatMap(({ handedOver = [] }) => handedOver)
     for (const note of notes ?? []) {
-      if (!note.isUnderWay || !mayBeAtWork(note)) continue
+      if (!note.isUnderWay || !mayBeAtWork(this.handler, note)) continue
       note.isUnderWay = false
       this.earlier.add(note)
     }
@@ -65,7 +70,7 @@ export class HandOvers {
       for (const note of this.earlier) {
         note.isUnderWay = true
         // Nobody knows whether it was ended.
-        if (!mayBeAtWork(note)) note.hasEntered = false
+        if (!mayBeAtWork(this.handler, note)) note.hasEntered = false
       }
       this.earlier.clear()
       for (const goOn of this.waiting.splice(0)) goOn()
@@ -78,7 +83,7 @@ export class HandOvers {
    */
   async endViewers() {
     const own = [...this.underWay.values()].map((viewer) => viewer.kill())
-    await Promise.all([...own, ...[...this.earlier].map(endViewer)])
+    await Promise.all([...own, ...[...this.earlier].map((note) => endViewer(this.handler, note))])
   }
 
   /**

@@ -46,7 +46,7 @@ export function watchBegun(handler: Handler, taskId: string): Promise<void> {
 
 /** Its order was cancelled before it went on. What has begun to come out does. */
 async function withdraw(handler: Handler, task: PrintTask) {
-  for (const note of begunIn(task)) await endViewer(note)
+  for (const note of begunIn(task)) await endViewer(handler, note)
   const documents = await findDocuments(handler, task, task.handedOver ?? [])
   for (const { job } of documents ?? []) {
     if (job.hasEntered) await removeJob(handler, printerOf(task), job, { unlessBegun: true })
@@ -80,7 +80,7 @@ export async function takeBackBegun(
     // Should the program stop now, a document that is gone has not come out.
     await changeNotes(handler, unfinished, () => ({ isUnderWay: false }))
     for (const document of unfinished) {
-      await endViewer(document.note)
+      await endViewer(handler, document.note)
       const removal = await removeJob(handler, printerName, document.job)
       const hasCome = removal === 'left' && document.state === 'coming'
       if (hasCome) void noteStates(handler, [{ ...document, state: 'whole' }])
@@ -99,7 +99,7 @@ async function endWaitingViewers(handler: Handler, task: PrintTask) {
     const { isUnderWay } = document.note
     // Should the program stop between the two, a viewer that was ended must not look like one that was done.
     await changeNotes(handler, [document], () => ({ isUnderWay: false }))
-    if (await endViewer(document.note)) continue
+    if (await endViewer(handler, document.note)) continue
     await changeNotes(handler, [document], () => ({ isUnderWay }))
   }
 }
