@@ -143,6 +143,8 @@ async function follow(
     const isOut = document?.state === 'whole'
     return isOut ? { confirmed: true } : { confirmed: false, reason: UNSEEN }
   }
+  // Its viewer was ended while nobody could look.
+  if (note.isInDoubt && document.state === 'half') return { confirmed: false, reason: UNSEEN }
   const { job } = document
   job.handOver = handOver
   job.isCancelled = () => isCancelled(handler, task)

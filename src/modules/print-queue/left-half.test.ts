@@ -169,6 +169,28 @@ test('a job that was cut off is no whole one once it has left the queue', async 
   expect(outcome()).toBe('waits')
 })
 
+test.each([
+  [2, 'failed'],
+  [3, 'success'],
+])(
+  '%i of 3 pages are there once a print service answers that was silent for long',
+  async (pages, end) => {
+    const listActiveJobs = () => {
+      if (jobs.length) return jobs
+      throw new Error('the print service does not answer')
+    }
+    shop.handler._printersNativeModule = { listActiveJobs }
+    expect(await start({ hasEntered: true, viewer: 2 ** 30 })).toBe(true)
+    await answer(true)
+    expect(outcome()).toBe('waits')
+    jobs = [job({ TotalPages: pages })]
+    await pass(MINUTE)
+    jobs = [job({ Id: 9, Document: 'b.pdf' })]
+    await pass(MINUTE)
+    expect(outcome()).toBe(end)
+  },
+)
+
 test.each<[string, ListedJob[]]>([
   ['', []],
   [', and its job is deleted', [job()]],
