@@ -1,5 +1,6 @@
 import { inflateSync } from 'node:zlib'
 import { type PDFDocument, PDFHexString, type PDFRef } from '@cantoo/pdf-lib'
+import { type Colours, coloursBy, keepColours, profileOfPng } from './colour-profile'
 import { checkRows, layOnPaper, onWhite } from './png-rows'
 
 export interface PdfPicture {
@@ -22,7 +23,7 @@ interface Png {
 
 const SIGNATURE = Buffer.from('89504e470d0a1a0a', 'hex')
 /** Texts, times and further pictures of an animation stay behind: they can unpack to anything. */
-const NEEDED = ['IHDR', 'PLTE', 'tRNS', 'IDAT', 'IEND']
+const NEEDED = ['IHDR', 'iCCP', 'PLTE', 'tRNS', 'IDAT', 'IEND']
 
 const [GREY, RGB, PALETTE, GREY_AND_OPACITY, RGB_AND_OPACITY] = [0, 2, 3, 4, 6]
 /** The numbers that make a pixel. */
@@ -50,21 +51,26 @@ export async function embedPng(pdf: PDFDocument, photo: Uint8Array): Promise<Pdf
   if (!numbers || Math.max(width, height) > LONGEST_SIDE) throw new Error('图片尺寸无效')
   const rowLength = Math.ceil((width * bits * numbers) / 8)
   const packed = png.chunks.flatMap(({ type, data }) => (type === 'IDAT' ? [data] : []))
+  const profile = profileOfPng(find(png, 'iCCP'))
   if (png.isInterlaced) {
     if (width * height > MOST_INTERLACED) throw new Error('图片过大')
     // It comes as seven smaller pictures, with more rows in all, and a filter for each.
     inflateSync(Buffer.concat(packed), { maxOutputLength: height * (rowLength + 5) + 16 })
-    return pdf.embedPng(Buffer.concat([SIGNATURE, ...png.chunks.map(({ whole }) => whole)]))
+    const drawing = png.chunks.flatMap(({ type, whole }) => (type === 'iCCP' ? [] : [whole]))
+    const image = await pdf.embedPng(Buffer.concat([SIGNATURE, ...drawing]))
+    await keepColours(pdf, image, profile)
+    return image
   }
+  const hasColours = kind !== GREY && kind !== GREY_AND_OPACITY
+  const colours = coloursBy(pdf, profile, hasColours ? 'DeviceRGB' : 'DeviceGray')
   if (kind === GREY_AND_OPACITY || kind === RGB_AND_OPACITY) {
     const form = { colours: numbers - 1, bytes: bits / 8 }
     const pixels = await layOnPaper({ height, rowLength, packed }, form)
-    const ColorSpace = kind === RGB_AND_OPACITY ? 'DeviceRGB' : 'DeviceGray'
-    return embed(pdf, png, pixels, { ColorSpace, BitsPerComponent: 8 })
+    return embed(pdf, png, pixels, { ColorSpace: colours, BitsPerComponent: 8 })
   }
   await checkRows({ height, rowLength, packed })
   return embed(pdf, png, Buffer.concat(packed), {
-    ...coloursOf(png),
+    ...meaningOf(png, colours),
     BitsPerComponent: bits,
     // PDF packs pixels as PNG does.
     DecodeParms: { Predictor: 15, Colors: numbers, BitsPerComponent: bits, Columns: width },
@@ -89,21 +95,22 @@ function readPng(file: Buffer): Png {
   return { width, height, bits, kind, isInterlaced: interlacing !== 0, chunks }
 }
 
+const find = ({ chunks }: Png, wanted: string) => chunks.find(({ type }) => type === wanted)?.data
+
 /** What its numbers mean, and which of them stand for nothing. */
-function coloursOf({ kind, chunks }: Png) {
-  const find = (wanted: string) => chunks.find(({ type }) => type === wanted)?.data
-  const clear = find('tRNS')
+function meaningOf(png: Png, colours: Colours) {
+  const { kind } = png
+  const clear = find(png, 'tRNS')
   if (kind !== PALETTE) {
-    const ColorSpace = kind === RGB ? 'DeviceRGB' : 'DeviceGray'
-    if (!clear) return { ColorSpace }
-    const colour = Array.from({ length: NUMBERS[kind] ?? 0 }, (_, at) => clear.readUInt16BE(2 * at))
-    return { ColorSpace, Mask: colour.flatMap((number) => [number, number]) }
+    if (!clear) return { ColorSpace: colours }
+    const none = Array.from({ length: NUMBERS[kind] ?? 0 }, (_, at) => clear.readUInt16BE(2 * at))
+    return { ColorSpace: colours, Mask: none.flatMap((number) => [number, number]) }
   }
-  const palette = find('PLTE')
+  const palette = find(png, 'PLTE')
   if (!palette?.length) throw new Error('图片没有调色板')
   const onPaper = palette.map((value, at) => onWhite(value, clear?.[Math.floor(at / 3)] ?? 255))
-  const colours = PDFHexString.of(Buffer.from(onPaper).toString('hex'))
-  return { ColorSpace: ['Indexed', 'DeviceRGB', palette.length / 3 - 1, colours] }
+  const entries = PDFHexString.of(Buffer.from(onPaper).toString('hex'))
+  return { ColorSpace: ['Indexed', colours, palette.length / 3 - 1, entries] }
 }
 
 function embed(
