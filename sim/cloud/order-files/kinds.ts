@@ -1,7 +1,7 @@
 import type { FileLabel } from './label'
 import { A4 } from './pdf'
 import { encryptedPdf, millimetres, pdfOf, scannedPdf } from './pdf-files'
-import { jpegPhoto, pngPicture } from './photo-files'
+import { bmpPicture, jpegPhoto, pngPicture } from './photo-files'
 
 export interface OrderFile {
   /** what is special about it */
@@ -86,6 +86,16 @@ export const orderFiles = {
     title: 'a JPEG named .PNG',
     name: 'IMG_2041.PNG',
     make: jpegPhoto(),
+  },
+  'bmp-named-jpg': {
+    title: 'a BMP named .jpg, which only a browser reads',
+    name: '网页图片.jpg',
+    make: bmpPicture,
+  },
+  'webp-for-gigabytes': {
+    title: 'a WebP of 38 bytes with 268 million pixels',
+    name: '表情.jpg',
+    make: () => Buffer.from('UklGRh4AAABXRUJQVlA4TBEAAAAv/r//D4iICAAAAAAAAAAAAAA=', 'base64'),
   },
   'exif-turned': {
     title: 'a photo turned by its EXIF mark',

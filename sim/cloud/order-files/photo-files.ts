@@ -1,3 +1,4 @@
+import { encodeBmp } from './bmp'
 import { encodeJpeg } from './jpeg'
 import { type FileLabel, labelText } from './label'
 import { landscape, onItsSide } from './picture'
@@ -17,3 +18,6 @@ export const jpegPhoto =
 
 export const pngPicture = (label: FileLabel) =>
   encodePng(landscape(label, 225, 150), labelOf(label))
+
+export const bmpPicture = (label: FileLabel) =>
+  encodeBmp(landscape(label, 224, 150), labelOf(label))

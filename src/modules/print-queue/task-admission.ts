@@ -79,6 +79,10 @@ export const taskAdmission = {
     const validItems = checked.validItems.filter(({ itemIndex }) => !faulty.has(itemIndex))
     const takenBack = endTakenBack(this, run)
     if (takenBack) return { validItems, result: takenBack }
+    // What looks into files ends a little earlier than the program, and then no file is to blame.
+    if (errorItems.length && (this.hasEnded || this._handOvers.areStopped)) {
+      return { validItems, result: run.result({ success: false, needsRetry: true }) }
+    }
     if (errorItems.length) await this._reportFileErrorsToBackend(errorItems, run.task)
     if (validItems.length) return { validItems }
     const message = t('main.queue.allFilesError')
