@@ -35,7 +35,7 @@ export async function showOnPage(
   orderItem: OrderItem,
 ): Promise<string> {
   const pdf = newTemporaryPdf('photo-print-pdfs', 'photo', orderItem.order_item_id)
-  // Under a name of its own: the customer's can be too long for the browser, and print in two items at once.
+  // The browser opens no longer paths than most programs on Windows.
   const copy = `${pdf}${path.extname(picture)}`
   const html = `${pdf}.html`
   try {

@@ -1,9 +1,8 @@
 import type { OrderItem } from '../../shared/records/print-task'
-import { stringifyArg } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { type FileFault, fileFaults } from './file-fault'
 import { UnprintablePage } from './html-to-pdf'
-import { findPictureFault, unreadablePicture } from './picture-check'
+import { findPictureFault } from './picture-check'
 import { showOnPage } from './picture-in-browser'
 import type { ValidPrintItem } from './types'
 
@@ -21,8 +20,10 @@ export async function pageOfPicture(
   try {
     return { filePath: await showOnPage(handler, picture, orderItem), isProcessed: true }
   } catch (error) {
-    if (error instanceof UnprintablePage) return unreadablePicture(picture, stringifyArg(error))
-    if (photo.failedOver === 'refused') return unreadablePicture(picture)
+    if (error instanceof UnprintablePage) return fileFaults.badPicture(picture, error.message)
+    // A full disk, say, of which the picture knows nothing.
+    if ((error as NodeJS.ErrnoException).syscall) throw error
+    if (photo.failedOver === 'refused') return fileFaults.badPicture(picture, '图片已损坏')
     // Neither of them could have a look at it.
     return { filePath: picture, isProcessed: false }
   }
