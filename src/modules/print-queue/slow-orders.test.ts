@@ -19,7 +19,7 @@ afterEach(() => closePrintDesk(desk))
 const MINUTE = 60_000
 const hangs = { success: false, error: 'too slow', end: 'too slow' } as const
 const halfOut = { ...hangs, end: 'stuck' } as const
-const unopened = { success: false, error: '', isPrinterError: true, end: 'unopened' } as const
+const refused = { success: false, error: '', isPrinterError: true, end: 'refused' } as const
 const busy = { success: false, error: 'busy', end: 'postponed' } as const
 
 /** Each is called by its documents. They print one by one: every second one is in colour. */
@@ -37,7 +37,7 @@ async function print(...orders: string[]) {
   for (const name of orders.flatMap((documents) => documents.split(' '))) {
     if (name.startsWith('hangs')) desk.fates[name] = { refusals: Array(9).fill(hangs) }
     if (name.startsWith('half')) desk.fates[name] = { refusals: Array(9).fill(halfOut) }
-    if (name.startsWith('broken')) desk.fates[name] = { refusals: Array(9).fill(unopened) }
+    if (name.startsWith('broken')) desk.fates[name] = { refusals: Array(9).fill(refused) }
     if (name.startsWith('busy')) desk.fates[name] = { refusals: Array(4).fill(busy) }
   }
   void desk.handler.queueManager?.addTasks(orders.map(order))
