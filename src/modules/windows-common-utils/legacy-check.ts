@@ -13,6 +13,7 @@ import {
   NOT_CONNECTED,
   NOT_INSTALLED,
   ready,
+  SWITCHED_OFF,
   undecided,
 } from './verdicts'
 
@@ -60,7 +61,7 @@ async function judge(printerName: string, data: PrinterRecord): Promise<PrePrint
     // Only a host that does not answer is named: the shopkeeper would go to a PC that runs.
     const message = isHostAway
       ? `共享打印机的主机"${host}"未开机或已断网，打印机无法连接`
-      : '打印机已脱机'
+      : SWITCHED_OFF
     const resolvedHost = host || null
     return blocked('offline', message, { printerStatus, workOffline, portName, resolvedHost })
   }

@@ -30,6 +30,8 @@ const DETECTED_ERRORS: Record<number, string> = {
 export const NOT_CONNECTED =
   '该打印机已从本机移除或未连接（与系统设置显示一致），请检查打印机与电脑的连接'
 
+export const SWITCHED_OFF = '打印机已脱机'
+
 /** It was deleted or renamed, or the cloud misnames it. */
 export const NOT_INSTALLED = '系统中未找到该打印机'
 

@@ -3,7 +3,15 @@ import type { PrinterPoolReading } from '../../main/printer-watch/types'
 import { isListed } from './listed-printers'
 import { getPrinterPnPStatus, isNotConnected } from './pnp-presence'
 import type { PrePrintVerdict } from './types'
-import { blocked, NOT_CONNECTED, NOT_INSTALLED, ready, undecided, watchErrorText } from './verdicts'
+import {
+  blocked,
+  NOT_CONNECTED,
+  NOT_INSTALLED,
+  ready,
+  SWITCHED_OFF,
+  undecided,
+  watchErrorText,
+} from './verdicts'
 
 /** Decides from the watch helper alone; nothing when it is not the source in force. */
 export async function checkPrinterErrorsViaWatch(
@@ -33,6 +41,13 @@ export async function checkPrinterErrorsViaWatch(
   return verdict ?? letPass('unrecognized', '打印机状态无法识别，暂不拦截')
 }
 
+/** What the helper has told of a printer by itself, so that nobody needs to be asked. */
+export function lastSeenFault(givenName: string): string | undefined {
+  if (!printerWatch.isWatchSourceEnabled() || printerWatch.degraded) return undefined
+  const entry = printerWatch.getPrinterState(givenName.trim())
+  return (entry && !entry.stale && judgeFault(entry)?.errorMessage) || undefined
+}
+
 export const failOpenVerdict = (message: string): PrePrintVerdict => ({
   ...undecided(message),
   details: { source: 'watch_failopen' },
@@ -59,7 +74,7 @@ async function confirm(printerName: string, entry: PrinterPoolReading): Promise<
 function judgeFault(entry: PrinterPoolReading): PrePrintVerdict | undefined {
   const { errorType: watchErrorType, errorDetail } = entry
   const details = { ...detailsOf(entry), watchErrorType }
-  if (watchErrorType === 'offline') return blocked('offline', '打印机已脱机', details)
+  if (watchErrorType === 'offline') return blocked('offline', SWITCHED_OFF, details)
   if (watchErrorType === 'host_unreachable') {
     return blocked('offline', '共享打印机的主机未开机或已断网，打印机无法连接', details)
   }

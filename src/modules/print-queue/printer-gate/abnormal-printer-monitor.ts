@@ -1,4 +1,5 @@
 import { within } from '../../../shared/time-limit'
+import { SWITCHED_OFF } from '../../windows-common-utils/verdicts'
 import { type OfflineFlagSample, saysOffline } from './offline-flag'
 import { findVeto, type VetoProbes } from './recovery-veto'
 
@@ -29,6 +30,8 @@ export interface MonitorEntry {
   consecutiveNormal: number
   startTime: number
   recheckTimer: NodeJS.Timeout | null
+  /** what was found last to be wrong with it */
+  cause?: string
 }
 
 /**
@@ -82,6 +85,15 @@ export class AbnormalPrinterMonitor {
 
   isActive(printerName: string): boolean {
     return this.monitors.get(printerName)?.active ?? false
+  }
+
+  noteCause(printerName: string, cause: string): void {
+    const entry = this.monitors.get(printerName)
+    if (entry) entry.cause = cause
+  }
+
+  causeOf(printerName: string): string | undefined {
+    return this.monitors.get(printerName)?.cause
   }
 
   /** Ends every watch without a word, for a program that ends. */
@@ -174,6 +186,8 @@ export class AbnormalPrinterMonitor {
     const work_offline = saysOffline(sample.data)
     const consecutive_normal = work_offline ? 0 : entry.consecutiveNormal + 1
     entry.consecutiveNormal = consecutive_normal
+    // The watch helper's flag stands for every fault.
+    if (work_offline && !sample.via) entry.cause ??= SWITCHED_OFF
     const isWell = consecutive_normal >= this.limits.consecutiveNormalLimit
     if (!work_offline && !isWell) this._scheduleRecoveryRecheck(printerName, entry)
     this.log('monitor_probe', printerName, { work_offline, consecutive_normal, probe_ms })
@@ -182,6 +196,7 @@ export class AbnormalPrinterMonitor {
     if (!entry.active) return
     if (veto) {
       entry.consecutiveNormal = 0
+      entry.cause = veto.cause
       this.log(veto.scene, printerName, veto.fields)
       return
     }

@@ -6,7 +6,7 @@ import type { PrinterHealthChecker } from '../../printer-health-checker'
 import { CONFIG } from '../../printer-health-checker/check-times'
 import type { GateProbeConfig, ProbeResult } from '../../printer-health-checker/types'
 import { mayAddress } from '../../windows-common-utils/distant-names'
-import { NOT_INSTALLED } from '../../windows-common-utils/verdicts'
+import { NOT_INSTALLED, watchErrorText } from '../../windows-common-utils/verdicts'
 import type { GateDecision, GateStatus } from '../types'
 import { noteProbe } from './log'
 import {
@@ -65,7 +65,8 @@ export const gateProbe = {
         return veto ? refuse('offline', veto.errorMessage) : pass()
       }
       case 'error':
-        return refuse('error', message)
+        // The watch helper's probe calls every fault "abnormal hardware".
+        return refuse('error', watchErrorText(String(first.details?.errorDetail)) ?? message)
       case 'offline': {
         const suspect: Suspect = { printerName, checker, tag }
         if (await isBackWithinWindow(suspect, patience, this)) return pass()

@@ -33,14 +33,20 @@ export function rememberDecision(handler: Handler, printerName: string, result: 
     }
   }
   if (result.pass) handler._gateBlockCache.delete(printerName)
-  if (isFault) handler._startAbnormalPrinterMonitor(printerName)
+  if (isFault) watchOver(handler, printerName, result.errorMsg)
 }
 
 /**
  * A job, or the last look before one, has found out what the gate does not know yet: its pass is out of date,
  * and somebody has to see when the printer is well again.
  */
-export function noteFault(handler: Handler, printerName: string) {
+export function noteFault(handler: Handler, printerName: string, cause?: string) {
   handler._printerCheckCache.delete(`health_${printerName}`)
+  watchOver(handler, printerName, cause)
+}
+
+/** The orders that come meanwhile are told the cause. */
+function watchOver(handler: Handler, printerName: string, cause?: string) {
   handler._startAbnormalPrinterMonitor(printerName)
+  if (cause) handler._abnormalMonitor?.noteCause(printerName, cause)
 }

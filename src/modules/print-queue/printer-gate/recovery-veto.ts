@@ -1,4 +1,5 @@
 import type { PnpStatus, PrePrintVerdict } from '../../windows-common-utils/types'
+import { NOT_CONNECTED } from '../../windows-common-utils/verdicts'
 
 export interface VetoProbes {
   getPrinterPnPStatus?(printerName: string): Promise<PnpStatus>
@@ -14,10 +15,11 @@ export async function findVeto(probes: VetoProbes, printerName: string) {
   const device = await probes.getPrinterPnPStatus?.(printerName)
   if (device?.success && device.matched && device.isPhantom) {
     const fields = { pnp_status: device.status, pnp_problem: device.problem }
-    return { scene: 'monitor_restore_vetoed_by_pnp', fields }
+    return { scene: 'monitor_restore_vetoed_by_pnp', fields, cause: NOT_CONNECTED }
   }
   const verdict = await probes.checkPrinterErrors?.(printerName)
   if (!verdict?.hasError) return null
   const fields = { error_type: verdict.errorType, error_message: verdict.errorMessage }
-  return { scene: 'monitor_restore_vetoed_by_check', fields }
+  const cause = verdict.errorMessage ?? undefined
+  return { scene: 'monitor_restore_vetoed_by_check', fields, cause }
 }

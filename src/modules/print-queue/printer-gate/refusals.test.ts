@@ -157,6 +157,36 @@ test('a printer that is set up again under a similar name is another one', async
   expect(await order('Laser')).toBe('normal')
 })
 
+test.each([
+  [true, '缺纸，请放入纸张'],
+  [false, '缺纸'],
+])(
+  'each order for a printer in trouble learns what is wrong, watched by the helper: %s',
+  async (isWatched, noPaper) => {
+    isWatchSource = isWatched
+    const copier = { name: 'Copier', delays: { fault: 0 } }
+    installPrinters({ ...copier, state: 'out of paper' })
+    expect(await order('Copier')).toBe(`error: ${noPaper}`)
+    // Queries to Windows hold for some seconds.
+    handler._gateBlockCache.clear()
+    const watched = (fault: string) =>
+      `monitored_block: ${fault}（打印机处于异常监控中，等待恢复检测）`
+    const commands = await commandsDuring(async () => {
+      expect(await order('Copier')).toBe(watched(noPaper))
+    })
+    expect(commands).toEqual([])
+
+    installPrinters({ ...copier, state: 'jam' })
+    const printer = printerNow(pc, 'Copier').helperSays
+    printerWatch._takeLine(JSON.stringify({ type: 'printer_status', printer }))
+    await windUntilDone(delay(15_000))
+    expect(await order('Copier')).toBe(watched('卡纸了，请取出卡住的纸张'))
+
+    for (let failure = 0; failure < 3; failure++) handler._recordPrintFailure('Copier')
+    expect(await order('Copier')).toMatch(/^circuit_open: 卡纸了，请取出卡住的纸张（.*熔断保护/)
+  },
+)
+
 test('two spellings of a name share one look at the printer', async () => {
   isWatchSource = false
   const spellings = ['laser', 'Laser ', ' LASER']
@@ -199,7 +229,10 @@ test.each([false, true])(
       handler.printerHealthChecker as PrinterHealthChecker,
       'detectWindowsPrinterStatus',
     )
-    for (const name of strangers) expect(await order(name)).toBe(NOT_INSTALLED)
+    for (const name of strangers) {
+      expect(await order(name)).toBe(NOT_INSTALLED)
+      expect(await order(name)).toMatch(/系统中未找到该打印机/)
+    }
     await windUntilDone(delay(10_000))
     expect([ask.mock.calls, told]).toEqual([[], []])
 
