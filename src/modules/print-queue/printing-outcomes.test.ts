@@ -246,6 +246,17 @@ describe.each(BOTH_WAYS)('an order that prints %s', (_way, file, items) => {
     expect((await print(fate)).place).toBe(comesBack ? 'queue' : 'failed')
   })
 
+  test.each([true, false])(
+    'tells for which fault its job was deleted, before its turn: %s',
+    async (isUntouched) => {
+      const reason = 'printer_error_during_print: 卡纸了'
+      await print({ end: { confirmed: false, reason, isUntouched, fault: '卡纸了' } })
+      const text = items.length > 1 ? '合并打印失败' : '打印失败'
+      const end = `failed printer_related 【${PRINTER}】：${text}：卡纸了`
+      expect(desk.find('t').items).toEqual(items.map(() => end))
+    },
+  )
+
   test('does not count for the breaker when its job had not had its turn', async () => {
     await print(untouched)
     expect(desk.counted).toEqual(['printer_related alert'])
