@@ -8,7 +8,7 @@ import { startShop } from '../sim/shop'
 import type { PrinterStatusSource } from '../src/shared/records/app-config'
 import type { PrintTask } from '../src/shared/records/print-task'
 import type {} from '../ui/env'
-import { operationLog, readData } from './state'
+import { readData, timesFound } from './state'
 import { story } from './story'
 
 const LASER = 'Front Desk Laser'
@@ -44,11 +44,6 @@ function push(printer: string) {
 const isDone = (report: RequestEntry['body'], order: number) =>
   report.order_id === order && report.status === 'completed'
 
-/** How often the terminal has learnt that a printer is off. An order that comes sooner is given to it. */
-const timesFoundOff = (printer: string) =>
-  operationLog(shop.pc).filter((line) => line.scene === 'monitor_start' && line.printer === printer)
-    .length
-
 interface Situation {
   name: string
   printer: string
@@ -75,9 +70,11 @@ test.each<Situation>([
 
   const away = { status: 502, body: 'Bad Gateway' }
   if (isCloudAway) cloud.answer(REPORTS, away)
-  const before = timesFoundOff(printer)
+  const before = timesFound(pc, printer, 'at fault')
   changePrinter(pc, printer, { state: 'switched off', pageMs: 10, delays: { gone } })
-  if (gone === 0) await expect.poll(() => timesFoundOff(printer)).toBeGreaterThan(before)
+  // An order that comes sooner is given to it.
+  if (gone === 0)
+    await expect.poll(() => timesFound(pc, printer, 'at fault')).toBeGreaterThan(before)
   const orders = [push(printer), push(printer), push(printer)]
   const other = push(OTHER)
   for (const order_id of [...orders, other]) {

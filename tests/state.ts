@@ -53,6 +53,12 @@ export function operationLog(pc: ShopPc): LogLine[] {
   return lines.filter(Boolean).map((line) => JSON.parse(line))
 }
 
+/** How often the terminal has learnt that a printer is at fault, or well again. */
+export const timesFound = (pc: ShopPc, printer: string, state: 'at fault' | 'well') => {
+  const scene = state === 'well' ? 'monitor_restore' : 'monitor_start'
+  return operationLog(pc).filter((line) => line.scene === scene && line.printer === printer).length
+}
+
 /** The task store has read its files and looked for interrupted tasks. */
 export const printSystemStarted = (pc: ShopPc) =>
   expect.poll(() => operationLog(pc).map(({ action }) => action)).toContain('app_started')
