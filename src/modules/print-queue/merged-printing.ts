@@ -66,8 +66,9 @@ export const mergedPrinting = {
       logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, error)
       if (end === 'untouched') takeBack()
       if (end === 'out of sight') for (const item of itemsOf(printJobs)) spendItem(item)
-      const errorType = isPrinterError || end === 'untouched' ? 'printer_related' : 'print_error'
-      const result = await this._failMergedTaskAndArchive(run, printJobs, error, errorType)
+      // Under one name the shop hears of a fault once, whoever finds it.
+      if (isPrinterError || end === 'untouched') return failMerged(this, run, printJobs, error)
+      const result = await this._failMergedTaskAndArchive(run, printJobs, error, 'print_error')
       return end === 'unreadable' ? { ...result, errorType: 'order_related' } : result
     }
     const { submitSnapshotIds: job, jobEntered } = submission

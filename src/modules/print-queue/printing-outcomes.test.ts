@@ -113,7 +113,7 @@ describe('documents in one job', () => {
   }
   const failedTwice = [...'abab'].map((id) => `${id} failed printer_related`)
   const failedItem = (reason: string) => `failed printer_related 【${PRINTER}】：${reason}`
-  const rows: Record<string, Row & { inBackground: boolean }> = {
+  const rows: Record<string, Row & { inBackground: boolean; errorType?: string }> = {
     'are printed': { ...printed, inBackground: true },
     'count as printed when the printer was seen to take them': {
       ...printed,
@@ -135,6 +135,8 @@ describe('documents in one job', () => {
       reported: failedTwice,
       counted: [],
       inBackground: false,
+      // As for what is found in the background: the alarm about it sounds once.
+      errorType: 'printer_related',
     },
     'are printed when the viewer has hung only once': {
       ...printed,
@@ -169,6 +171,7 @@ describe('documents in one job', () => {
     expect(desk.counted).toEqual(row.counted ?? ['success'])
     expect(Boolean(task.pickup_code_printed)).toBe(list === 'success')
     expect(end ?? result).toMatchObject({ success: list === 'success', taskRemoved: true })
+    expect(result.errorType).toBe(row.errorType)
     // Without anything in the background its loop releases it.
     const held = inBackground ? [false, 1] : [true, 0]
     expect([desk.handler._heldTasks.holds(task), desk.idleNotices]).toEqual(held)
