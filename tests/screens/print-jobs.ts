@@ -115,3 +115,22 @@ export const busyMorning = () =>
       }),
     ],
   })
+
+/** Two printers that cannot go on beside one that prints: a short reason, and a long one without a queue. */
+export const standstill = () =>
+  snapshot({
+    received: [
+      task(2606110930871, '前台打印机', 6, {
+        ...printing,
+        error: '缺纸，请放入纸张',
+        items: states('completed', 'processing'),
+      }),
+      task(2606110934052, '前台打印机', 3),
+      task(2606110934417, '柜台打印机', 2, { ...printing, items: states('processing') }),
+      task(2606110935118, '二楼彩色打印机', 2, {
+        ...printing,
+        error: '共享打印机的主机"DESKTOP-8F3K2QD"未开机或已断网，打印机无法连接',
+        is_reprint: true,
+      }),
+    ],
+  })

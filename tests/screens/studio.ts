@@ -21,7 +21,7 @@ export const SIZES = [
 export interface Look {
   language: (typeof LANGUAGES)[number]
   isDark: boolean
-  size: (typeof SIZES)[number]
+  size: { width: number; height: number }
 }
 
 export interface Setting {

@@ -9,7 +9,6 @@ interface Row {
   bottom: number
 }
 const rowAt = (rows: Row[], y: number) => rows.find(({ top, bottom }) => top <= y && y < bottom)
-const idOf = ({ id }: { id: unknown }) => id
 const jobOf = (element: Element | null) => element?.closest<HTMLElement>('[data-job]')?.dataset.job
 
 /**
@@ -20,8 +19,8 @@ const jobOf = (element: Element | null) => element?.closest<HTMLElement>('[data-
 export function useAimedPress(
   list: Ref<HTMLElement | null>,
   tab: () => string,
-  /** what the tab shows, in the order of the rows */
-  jobs: () => { id: unknown }[],
+  /** what the tab shows, in the order of the rows. An order with an error has a higher one */
+  jobs: () => { id: unknown; error?: string }[],
 ) {
   /** `lower` by so many pixels than they are now. */
   const look = (lower = 0) =>
@@ -37,7 +36,10 @@ export function useAimedPress(
   }
 
   // Runs before the change is drawn. Another tab is looked at before it is pressed.
-  const order = () => jobs().map(idOf).join()
+  const order = () =>
+    jobs()
+      .map(({ id, error = '' }) => `${id}${error}`)
+      .join()
   watch([tab, order], ([now], [former]) => {
     if (now !== former) return forget()
     places.note()
