@@ -6,6 +6,7 @@ export async function lookOver(page: Page): Promise<string[]> {
   return [
     ...(await accessibilityFaults(page)),
     ...(await page.evaluate(cutTexts)),
+    ...(await page.evaluate(cutHints)),
     ...(await page.evaluate(needlessScrolling)),
     ...(await keyboardFaults(page)),
   ]
@@ -61,6 +62,20 @@ function cutTexts(): string[] {
     if (!isReachable && isOutside) faults.push(`text outside of the window: ${text.slice(0, 80)}`)
   }
   return faults
+}
+
+/** Runs in the page. The hint of an empty field tells what to type, so it is there to be read whole. */
+function cutHints(): string[] {
+  const canvas = document.createElement('canvas').getContext('2d')
+  return [...document.querySelectorAll<HTMLInputElement>('input[placeholder]')].flatMap((field) => {
+    if (!canvas || !field.checkVisibility() || field.value || !field.clientWidth) return []
+    const { font, paddingLeft, paddingRight } = getComputedStyle(field)
+    canvas.font = font
+    const room =
+      field.clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight)
+    const isCut = canvas.measureText(field.placeholder).width > room + 1
+    return isCut ? [`cut hint: ${field.placeholder}`] : []
+  })
 }
 
 /** Runs in the page. A scroll bar for a few pixels shows nothing new, and takes room from the rest. */
