@@ -253,19 +253,20 @@ test('the wizard is walked through by keyboard alone', async () => {
   }
   const stepHasFocus = () =>
     expect.poll(() => page.evaluate(() => document.activeElement?.localName)).toBe('section')
+  const phone = page.getByRole('textbox').first()
+  const phoneHasFocus = () =>
+    expect.poll(() => phone.evaluate((field) => field === document.activeElement)).toBe(true)
   await mainButton(stage).focus()
   await keys('Enter')
 
-  await stepHasFocus()
-  await keys('Tab')
+  await phoneHasFocus()
   await page.keyboard.type(EMPLOYEE)
   await keys('Tab')
   await page.keyboard.type(CODE)
   await keys('Enter')
   // Not his company: he tries the phone of the merchant, whose field has the focus already.
   await page.getByRole('dialog').getByRole('button').first().press('Enter')
-  const phone = page.getByRole('textbox').first()
-  await expect.poll(() => phone.evaluate((field) => field === document.activeElement)).toBe(true)
+  await phoneHasFocus()
   expect(await phone.inputValue()).toBe('')
   await page.keyboard.type(OWNER)
   await keys('Tab')

@@ -20,7 +20,11 @@ function troubles({ store }: Cloud) {
   Object.assign(store.stores[0] ?? {}, { business_hours_mode: 3 })
 }
 const held = {
-  4: { offline: true as const, reason: '打印机离线（未通电或连接线松动）', offlineAt: 1 },
+  4: {
+    offline: true as const,
+    reason: '该打印机已从本机移除或未连接（与系统设置显示一致），请检查打印机与电脑的连接',
+    offlineAt: 1,
+  },
 }
 function withoutPrinters({ store }: Cloud) {
   store.printers = []
