@@ -143,13 +143,18 @@ test('one click on the tag goes as far as it can', async () => {
   ])
   main.instead('confirm-update-download')
   await tag.press.run()
-  expect(store.status).toBe('downloading')
+  expect(store).toMatchObject({ status: 'downloading', isDownloading: true, canDownload: false })
 
   main.tell('update-cold-ready', installer)
+  expect(store).toMatchObject({ hasPackage: true, canInstall: true, isDownloading: false })
   main.instead('get-cold-update-info', { value: installer })
-  main.instead('apply-cold-update', { value: { success: false, error: 'held' } })
+  main.answer('apply-cold-update', () => {
+    expect(store).toMatchObject({ isInstalling: true, canInstall: false })
+    return { success: false, error: 'held' }
+  })
   await tag.press.run()
   expect(store).toMatchObject({ status: 'failed', errorMessage: 'held', hasUpdate: true })
+  expect(store).toMatchObject({ canDownload: true, isInstalling: false })
 
   // The installer is gone: it is downloaded anew.
   main.instead('get-cold-update-info', { value: null })
