@@ -173,12 +173,16 @@ describe.each(languages)('%s', (language) => {
 })
 
 test('zh-HK has one word for each thing, but for the old texts that stay as they are', () => {
-  const others = catalogues['zh-HK'].filter(([, text]) => /印表機|列印|佇列|軟體|賬/.test(text))
+  const others = catalogues['zh-HK'].filter(([, text]) =>
+    /印表機|列印|佇列|軟體|賬|配置|日誌|文檔/.test(text),
+  )
   expect(others.map(([key]) => key)).toEqual([
     'login.accountBadge',
     'register.registerSuccessDesc',
     'register.step3TitleOld',
     'register.step0Desc',
+    'onboarding.printerSubtitle',
+    'onboarding.detectedConfigDesc',
     'main.voice.printerPrefix',
     'main.queue.queueStarted',
     'main.queue.queuePaused',
