@@ -129,8 +129,7 @@ export const REASONS: [sign: RegExp, words: Words][] = [
     {
       'zh-HK': '共用此打印機的電腦「{host}」未開機或未連線，請先檢查該電腦',
       'en-US': 'The PC "{host}" that shares this printer is off or offline. Check that PC.',
-      'ja-JP':
-        'プリンタを共有しているパソコン「{host}」につながりません。電源とネットワークを確認してください。',
+      'ja-JP': '共有元のパソコン「{host}」につながりません。電源とネットワークを確認してください。',
       'ko-KR': '프린터를 공유하는 컴퓨터 "{host}"에 연결할 수 없습니다. 그 컴퓨터를 확인해 주세요.',
     },
   ],
@@ -139,8 +138,7 @@ export const REASONS: [sign: RegExp, words: Words][] = [
     {
       'zh-HK': '共用此打印機的電腦未開機或未連線，請先檢查該電腦',
       'en-US': 'The PC that shares this printer is off or offline. Check that PC.',
-      'ja-JP':
-        'プリンタを共有しているパソコンにつながりません。電源とネットワークを確認してください。',
+      'ja-JP': '共有元のパソコンにつながりません。電源とネットワークを確認してください。',
       'ko-KR': '프린터를 공유하는 컴퓨터에 연결할 수 없습니다. 그 컴퓨터를 확인해 주세요.',
     },
   ],

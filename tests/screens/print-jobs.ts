@@ -129,6 +129,7 @@ export const standstill = () =>
       task(2606110934417, '柜台打印机', 2, { ...printing, items: states('processing') }),
       task(2606110935118, '二楼彩色打印机', 2, {
         ...printing,
+        target_printer: '\\\\DESKTOP-8F3K2QD\\Laser',
         error: '共享打印机的主机"DESKTOP-8F3K2QD"未开机或已断网，打印机无法连接',
         is_reprint: true,
       }),

@@ -293,6 +293,25 @@ function coveredTexts() {
   )
 }
 
+test.each(LANGUAGES)('why an order failed can be read whole: %s', async (language) => {
+  const error_message =
+    '【二楼彩色打印机-HP LaserJet】：共享打印机的主机"DESKTOP-8F3K2QD"未开机或已断网，打印机无法连接（打印机处于异常监控中，等待恢复检测）'
+  const target_printer = '\\\\DESKTOP-8F3K2QD\\HP LaserJet'
+  const failed = [entry(1, '二楼彩色打印机', 4, { target_printer, items: [{ error_message }] })]
+  const main = { 'get-all-queue-and-records': snapshot({ failed }) }
+  const look = { language, isDark: true, size: SIZES[0] }
+  const { page, close } = await openScreen({ at: '/print', main }, look)
+  await page.locator('#tab-failed').click()
+  for (const width of [1200, 911]) {
+    await page.setViewportSize({ width, height: 800 })
+    const hidden = await page
+      .locator('#jobs [data-job] p')
+      .evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)
+    expect(hidden, `${width} px`).toBeLessThan(2)
+  }
+  await close()
+})
+
 board('a list that was empty shows what comes', async ({ page }) => {
   await page.locator('#tab-failed').click()
   const tell = (failed: ArchiveEntry[]) =>
