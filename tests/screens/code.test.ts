@@ -14,6 +14,10 @@ const hasFocus = (field: ReturnType<typeof code>) =>
 
 type Act = (stage: Stage) => Promise<unknown>
 
+const toPhoneLogin: Act = async (stage) => {
+  await stage.page.getByRole('tab').last().click()
+  await phone(stage).click()
+}
 const toCompanies: Act = (stage) => mainButton(stage).click()
 const toRegistration: Act = async (stage) => {
   await toCompanies(stage)
@@ -24,17 +28,19 @@ const byKey: Act = (stage) => phone(stage).press('Enter')
 
 /** Each place that asks for a code: the way to it, and what sends one. */
 test.each<[string, Setting, Act?, Act?]>([
-  ['the login', { at: '/login' }, ({ page }) => page.getByRole('tab').last().click()],
+  ['the login', { at: '/login' }, toPhoneLogin],
   ['a forgotten password', { at: '/forgot-password' }],
   ['the registration', { at: '/register' }],
   ['the registration, by the Enter key', { at: '/register' }, undefined, byKey],
   ['the choice of a company', newcomer(), toCompanies],
   ['the registration in the wizard', newcomer(), toRegistration],
   ['the registration in the wizard, by the Enter key', newcomer(), toRegistration, byKey],
-])('once a code is sent, its field has the focus: %s', async (_, setting, first, send = press) => {
+])('the focus is where to type, the phone and then its code: %s', async (...place) => {
+  const [, setting, first, send = press] = place
   const stage = await openScreen(setting)
   await first?.(stage)
-  await phone(stage).fill('13800000000')
+  await expect.poll(() => hasFocus(phone(stage))).toBe(true)
+  await stage.page.keyboard.type('13800000000')
   await send(stage)
   await solveCaptcha(stage)
   await isSent(stage)
