@@ -119,7 +119,7 @@ export const REASONS: [sign: RegExp, words: Words][] = [
     /打印机需要手动进纸/,
     {
       'zh-HK': '打印機正等待手動送紙，請放入紙張',
-      'en-US': 'The printer waits for a sheet by hand. Insert one.',
+      'en-US': 'The printer waits for paper in its manual feed. Insert a sheet.',
       'ja-JP': '手差し給紙を待っています。用紙を差し込んでください。',
       'ko-KR': '수동 급지를 기다리고 있습니다. 용지를 넣어 주세요.',
     },
@@ -204,7 +204,7 @@ export const REASONS: [sign: RegExp, words: Words][] = [
     /无法查询打印机状态|打印机(状态|探测|检查|健康检查)|多次探测|探测窗口期|硬件状态不确定|WMI状态|状态码|快通道|本地共享打印机状态/,
     {
       'zh-HK': '無法得知打印機的狀態，請檢查打印機，或重新啟動電腦',
-      'en-US': 'Windows does not tell how the printer is. Check it, or restart this PC.',
+      'en-US': "The printer's state is unknown. Check the printer, or restart this PC.",
       'ja-JP': 'プリンタの状態がわかりません。プリンタを確認するか、パソコンを再起動してください。',
       'ko-KR': '프린터 상태를 알 수 없습니다. 프린터를 확인하거나 컴퓨터를 다시 시작해 주세요.',
     },
@@ -212,10 +212,10 @@ export const REASONS: [sign: RegExp, words: Words][] = [
   [
     /应用更新强制中断/,
     {
-      'zh-HK': '軟件更新時中斷了打印，請重新打印',
-      'en-US': 'An app update interrupted the printing. Print the order again.',
-      'ja-JP': 'アプリの更新で印刷が中断されました。もう一度印刷してください。',
-      'ko-KR': '소프트웨어 업데이트로 인쇄가 중단되었습니다. 다시 인쇄해 주세요.',
+      'zh-HK': '軟件更新中斷了打印，請重試',
+      'en-US': 'An app update interrupted this order. Retry it.',
+      'ja-JP': 'アプリの更新で印刷が中断されました。再試行してください。',
+      'ko-KR': '소프트웨어 업데이트로 인쇄가 중단되었습니다. 재시도해 주세요.',
     },
   ],
   [
