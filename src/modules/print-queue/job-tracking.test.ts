@@ -97,10 +97,10 @@ describe('a job that meets a fault of its printer', () => {
     expect(await fail(waits, ...tenLooks('1 2'), 'fails')).toMatchObject(failed)
   })
 
-  test('stays for five minutes while it is the next one, so that the driver goes on telling', async () => {
+  test('stays for half an hour while it is the next one, so that the driver goes on telling', async () => {
     const start = Date.now()
     expect(await fail(waits, '2')).toMatchObject({ confirmed: false })
-    expect(Math.floor((Date.now() - start) / 60_000)).toBe(5)
+    expect(Math.floor((Date.now() - start) / 60_000)).toBe(30)
   })
 })
 
@@ -140,16 +140,17 @@ describe('a job of which no page is out', () => {
       1202,
     ],
     [
-      'has half a minute from its first page on',
+      'is printed when its last page is out, an hour after the first one',
       [
         [0, [waits]],
         ...[1, 2, 3].map((page): Course[0] => [
-          minutes(20) + page * 10_000,
+          minutes(20 * page),
           [{ ...waits, PagesPrinted: page }],
         ]),
+        [minutes(80), []],
       ],
-      unconfirmed('timeout_after_match'),
-      1241,
+      printed,
+      4802,
     ],
     [
       'waits on when its printer has taken the first pages, and prints none',

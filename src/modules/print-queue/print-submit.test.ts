@@ -170,8 +170,7 @@ const courses: Record<string, Course> = {
   },
   'the printer is slow': {
     printer: { pageMs: 12_000 },
-    answer: 'printed: timeout_after_match',
-    jobs: 1,
+    answer: 'printed',
     pages: [6],
   },
   'the job never appears': {
