@@ -29,6 +29,10 @@ export class HandOver {
     return this.note.pageCount
   }
 
+  get taskId() {
+    return this.run.task.id
+  }
+
   /** The viewer is about to start. `before`: the jobs that its printer has already. */
   async begins(file: string, before: JobSnapshot) {
     // Nothing is left of an earlier try.

@@ -64,7 +64,7 @@ export const jobTracking = {
       return { confirmed: false, reason: 'native_unavailable' }
     }
     const job = before && toSubmittedJob(before)
-    const times = { limitMs, intervalMs, settleMs: settleTime(copies) }
+    const times = { limitMs, intervalMs, settleMs: settleTime(copies), copies }
     try {
       return await new JobFollower(this, printerName, job, times).follow()
     } catch (error) {

@@ -36,6 +36,14 @@ export class PrinterLooks {
   })
   /** what stops the printer */
   readonly faults = new SharedQuestion(findFault)
+  /** Somebody has paused the printer in Windows: it begins no job. */
+  readonly pauses = new SharedQuestion(async (printerName) => {
+    try {
+      return (await this.handler._printersNativeModule?.isPaused?.(printerName)) === true
+    } catch {
+      return false
+    }
+  })
 
   constructor(private readonly handler: Handler) {}
 }

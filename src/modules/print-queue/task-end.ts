@@ -65,6 +65,6 @@ export function writeBack(queue: PrintTask[], copy: PrintTask) {
   const place = queue.findIndex(({ id }) => id === copy.id)
   const found = queue[place]
   if (!found) return
-  const { status, wasProcessing, pushed_at } = found
-  queue[place] = { ...copy, status, wasProcessing, pushed_at }
+  const { status, wasProcessing, pushed_at, error } = found
+  queue[place] = { ...copy, status, wasProcessing, pushed_at, error }
 }

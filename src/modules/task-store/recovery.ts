@@ -43,6 +43,8 @@ export class Recovery {
       const interrupted = idle.filter((task) => task.status === 'processing')
       for (const task of interrupted) {
         task.status = 'received'
+        // Nobody knows whether its printer still stands still.
+        delete task.error
         // One that is printed has only its reports left, and nobody needs to decide about it.
         task.wasProcessing = !isPrinted(task)
       }

@@ -1,0 +1,98 @@
+import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
+import { hasBegun, isDeleting, isPending, isStopped, jobIdOf } from './submitted-job'
+import type { ListedJob } from './types'
+
+/** What is over sooner needs nobody. */
+const PASSING_MS = 4000
+/** Windows' own parts tell of a fault one after the other. */
+const CHECKS_OF_NEWS = 3
+const PAUSED = '打印机已在 Windows 中暂停，请在 Windows 中恢复打印'
+
+/** A look at the printer itself. */
+export interface PrinterCheck {
+  /** as `performance.now()` gave it */
+  at: number
+  fault: string | undefined
+  /** somebody has paused it in Windows */
+  isPaused: boolean
+}
+
+/** A fault that lasts. */
+export interface Trouble {
+  fault: string
+  since: number
+}
+
+/** Why nothing comes out of the printer at which an order waits. The order's line on the board tells it meanwhile. */
+export class Standstill {
+  /** So many looks at the printer are due: the list of its jobs tells something new of it. */
+  private checksDue = 0
+  /** since the last check */
+  private hasGoneOn = false
+  private before: ListedJob[] = []
+  /** The first check that told of a fault, when all since then did. Nobody has seen the printer well at first. */
+  private since: number | undefined = performance.now()
+  private isShown = false
+
+  constructor(
+    private readonly handler: Handler,
+    private readonly taskId: string | undefined,
+  ) {}
+
+  get isNews() {
+    return this.checksDue > 0
+  }
+
+  /** All jobs of the printer: the order's own may be behind others. */
+  see(jobs: ListedJob[]) {
+    if (hasGoneOn(this.before, jobs)) {
+      this.hasGoneOn = true
+      this.end()
+    }
+    if (this.before.some(isStopped) !== jobs.some(isStopped)) {
+      this.checksDue = CHECKS_OF_NEWS
+      // It has stopped since.
+      this.hasGoneOn = false
+    }
+    this.before = jobs
+  }
+
+  hear({ at, fault, isPaused }: PrinterCheck): Trouble | undefined {
+    const isExplained = this.before.some(isStopped) === (fault !== undefined)
+    this.checksDue = isExplained ? 0 : Math.max(0, this.checksDue - 1)
+    this.since = fault === undefined ? undefined : (this.since ?? at)
+    // Windows may tell of a fault for some seconds after somebody has cleared it.
+    const isOver = this.hasGoneOn
+    this.hasGoneOn = false
+    if (isOver) return undefined
+    this.show(fault ?? (isPaused ? PAUSED : undefined))
+    if (fault === undefined || this.since === undefined) return undefined
+    return at - this.since < PASSING_MS ? undefined : { fault, since: this.since }
+  }
+
+  /** Pages come out, or nobody waits for them any more. */
+  end() {
+    this.since = undefined
+    if (this.isShown) this.show(undefined)
+  }
+
+  /** Never fails: what the disk refuses, the store writes later. */
+  private show(error: string | undefined) {
+    const store = this.handler.queueManager
+    const task = this.taskId === undefined ? undefined : store?.getTask(this.taskId)
+    this.isShown = error !== undefined
+    if (!task || task.error === error) return
+    store?.updateTask(task.id, { error }).catch(() => {})
+  }
+}
+
+/** A first page counts as sent also when the tray is empty: only a later one tells, or a job that is through. */
+function hasGoneOn(before: ListedJob[], jobs: ListedJob[]) {
+  const now = new Map(jobs.map((job) => [jobIdOf(job), job]))
+  return before.some((job) => {
+    if (!isPending(job) || !hasBegun(job)) return false
+    const later = now.get(jobIdOf(job))
+    if (!later || !isPending(later)) return !later || !isDeleting(later)
+    return Number(later.PagesPrinted) > Math.max(1, Number(job.PagesPrinted))
+  })
+}
