@@ -1,11 +1,15 @@
+import fs from 'node:fs'
+import path from 'node:path'
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { thisPc } from '../../../sim/pc'
 import { printerNow } from '../../../sim/printers'
 import type { InstalledPrinter } from '../../../sim/printers/fresh'
-import { listedPrinters } from '../../../sim/printers/print-system.cjs'
+import { listedPrinters, printFile, takeOut } from '../../../sim/printers/print-system.cjs'
+import { testPages } from '../../../sim/printers/test-page'
 import { removePrintJob } from '../../../sim/printers/windows-view.cjs'
 import { changeWindowsState } from '../../../sim/windows/state'
 import { BusyShop, beginShift, endShift, setUpPrinting } from './test-busy-shop'
+import type { PrinterJobList } from './types'
 
 const pc = thisPc()
 const LASER = 'Laser'
@@ -85,5 +89,35 @@ test.each<[string, Partial<InstalledPrinter>]>([
     shop.set('ready')
     await shop.pass(300)
     expect(records()).toEqual([0, 3, 0])
+  },
+)
+
+test.each([
+  ['counts their pages', true],
+  ['counts no pages', false],
+])(
+  "somebody else's document is not deleted with a cancelled order's where the driver renames all jobs, and %s",
+  async (_, countsPages) => {
+    const shop = new BusyShop('go', [{ name: LASER, ...SILENT, spoolMs: 300, countsPages }])
+    const { handler } = shop
+    const jobList = handler._printersNativeModule as PrinterJobList
+    const listActiveJobs = async (of: string) =>
+      (await jobList.listActiveJobs(of)).map((job) => ({ ...job, Document: 'Document' }))
+    handler._printersNativeModule = { ...jobList, listActiveJobs }
+    const letter = path.join(pc.temp, 'letter of the shopkeeper.pdf')
+    fs.writeFileSync(letter, await testPages(2))
+    await shop.pass(5)
+    shop.set('out of paper')
+    const [order] = await shop.take(1, true)
+    await shop.pass(1)
+    void printFile(['-print-to', LASER, '-silent', letter])
+    await shop.pass(20)
+    void shop.store.removeTask(`${order?.id}`, { skipAbandon: true, allowProcessing: true })
+    await shop.pass(20)
+    shop.set('ready')
+    await shop.pass(120)
+    const paper = takeOut(pc.root, LASER).filter(({ document }) => document.includes('letter'))
+    expect(paper).toMatchObject([{ pagesOut: 2 }])
+    expect(shop.store.queue).toEqual([])
   },
 )

@@ -40,6 +40,7 @@ export async function removeJob(
   for (let attempt = 0; attempt <= MAX_ATTEMPTS; attempt++) {
     if (attempt) await delay(PAUSE_MS)
     const listed = await listJobs(handler, printerName, job)
+    if (job.isMixedUp) break
     // The viewer, or the shopkeeper, has been faster.
     wasThere ||= listed?.some(isDeleting) === true
     const pending = listed?.filter(isPending)
