@@ -4,15 +4,17 @@ const { look } = require('./spooler.cjs')
 const { STATUS } = require('./states.cjs')
 const { spoolerFlags } = require('./win32-printer.cjs')
 
-/** @param {string} printerName */
+/** @param {string} printerName @returns {Promise<any>} */
 async function open(printerName) {
   const { now, service, faults, find } = look()
   const printer = find(printerName)
   if (service !== 'running') throw new Error('RPC server is unavailable (1722)')
   if (!printer) throw new Error(`the printer name is invalid (1801): ${printerName}`)
   if (faults.jobList === 'fails') throw new Error('access is denied (5)')
-  if (faults.jobList === 'hangs') await new Promise(() => {})
-  return { printer, now }
+  if (faults.jobList !== 'hangs') return { printer, now }
+  // It answers in the end.
+  await new Promise((resolve) => setTimeout(resolve, 1000).unref())
+  return open(printerName)
 }
 
 /** @param {string} printerName */

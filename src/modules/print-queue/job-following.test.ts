@@ -92,6 +92,27 @@ test.each<[string, Partial<InstalledPrinter>]>([
   },
 )
 
+test.each([0, 40, 150])(
+  'an order waits for a print service that hangs for ten minutes from %s ms after it has got the job',
+  async (ms) => {
+    const shop = new BusyShop('go', [{ name: LASER, pageMs: 90_000 }])
+    const setJobList = (jobList?: 'hangs') =>
+      changeWindowsState(pc.windows, 'printing-faults', () => ({ jobList }))
+    await shop.pass(5)
+    const [order] = await shop.take(1, true)
+    while (!printerNow(pc, LASER).jobs.length) await shop.pass(0.005)
+    await shop.pass(ms / 1000)
+    setJobList('hangs')
+    await shop.pass(600)
+    expect(shop.store.queue).toHaveLength(1)
+    setJobList()
+    await shop.pass(100)
+    expect([shop.store.queue.length, shop.paper()]).toEqual([1, []])
+    await shop.pass(300)
+    expect([shop.store.getRecords().success.length, shop.paper()]).toEqual([1, [order?.id]])
+  },
+)
+
 test.each([
   ['counts their pages', true],
   ['counts no pages', false],

@@ -3,6 +3,7 @@ import { LOG_ACTIONS } from '../base/log-actions'
 import { logWarn, stringifyArg } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { JobFollower } from './job-following'
+import { NoAnswer } from './patient-job-list'
 import { jobIdOf, SubmittedJob } from './submitted-job'
 import type { JobConfirmResult, JobEnterResult, JobSnapshot } from './types'
 
@@ -42,6 +43,7 @@ export const jobTracking = {
       }
       return { entered: false, reason: 'enter_timeout' }
     } catch (error) {
+      if (error instanceof NoAnswer) return { entered: false, reason: 'enter_timeout' }
       return { entered: false, reason: `enter_exception: ${stringifyArg(error)}` }
     }
   },

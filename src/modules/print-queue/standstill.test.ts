@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { thisPc } from '../../../sim/pc'
 import { changePrinter } from '../../../sim/printers'
 import type { PrinterState } from '../../../sim/printers/fresh'
+import { windUntilDone } from '../test-tools/wind-on'
 import { BusyShop, beginShift, endShift, setUpPrinting } from './test-busy-shop'
 
 const LASER = 'Laser'
@@ -11,8 +12,8 @@ beforeEach(beginShift)
 afterEach(endShift)
 
 /** A shop that prints an order of nine pages, perhaps with others behind it. */
-async function open(source: 'go' | 'legacy', count = 1) {
-  const shop = new BusyShop(source, [{ name: LASER }])
+async function open(source: 'go' | 'legacy', count = 1, name = LASER) {
+  const shop = new BusyShop(source, [{ name }])
   const send = vi.spyOn(shop.handler, '_safeSend')
   await shop.pass(5)
   const last = (await shop.take(count, true)).at(-1)
@@ -84,3 +85,27 @@ test.each(sources)(
     expect(tells()).toEqual([undefined, 0])
   },
 )
+
+// Its port gets no answer, and that is all that Windows knows.
+test.each(sources)(
+  'a fault that only the waiting job tells deletes nothing, by %s',
+  async (source) => {
+    const { shop, tells } = await open(source, 2, '\\\\COUNTER-PC\\Shared')
+    shop.set('removed')
+    await shop.pass(60)
+    expect(tells()).toEqual(['打印机出错，请检查打印机状态', 1])
+    expect(shop.store.queue).toHaveLength(2)
+    shop.set('ready')
+    await shop.pass(60)
+    expect(shop.store.getRecords().success).toHaveLength(2)
+  },
+)
+
+test('the next start of the program knows nothing of the fault', async () => {
+  const { shop, tells } = await open('go')
+  shop.set('jam')
+  await shop.pass(10)
+  expect(tells()).toEqual([expect.stringContaining('卡纸'), 1])
+  await windUntilDone(shop.store.syncOfflineTasks())
+  expect(tells()).toEqual([undefined, 1])
+})

@@ -1,9 +1,10 @@
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
-import { hasBegun, isDeleting, isPending, isStopped, jobIdOf } from './submitted-job'
+import { SWITCHED_OFF, watchErrorText } from '../windows-common-utils/verdicts'
+import { hasBegun, hasStatus, isDeleting, isPending, isStopped, jobIdOf } from './submitted-job'
 import type { ListedJob } from './types'
 
-/** What is over sooner needs nobody. */
-const PASSING_MS = 4000
+/** What is over sooner needs nobody. A timer can be early by a millisecond. */
+const LASTING_MS = 4990
 /** Windows' own parts tell of a fault one after the other. */
 const CHECKS_OF_NEWS = 3
 const PAUSED = '打印机已在 Windows 中暂停，请在 Windows 中恢复打印'
@@ -17,25 +18,31 @@ export interface PrinterCheck {
   isPaused: boolean
 }
 
-/** A fault that lasts. */
+/** A fault of the printer that lasts. */
 export interface Trouble {
   fault: string
   since: number
 }
 
-/** Why nothing comes out of the printer at which an order waits. The order's line on the board tells it meanwhile. */
+/**
+ * Why nothing comes out of the printer at which an order waits. The order's line on the board tells it meanwhile, and
+ * the voice calls for somebody.
+ */
 export class Standstill {
   /** So many looks at the printer are due: the list of its jobs tells something new of it. */
   private checksDue = 0
   /** since the last check */
   private hasGoneOn = false
+  /** What it is called at fault for from the first look on has begun before. */
+  private wasWell = false
   private before: ListedJob[] = []
-  /** The first check that told of a fault, when all since then did. Nobody has seen the printer well at first. */
-  private since: number | undefined = performance.now()
+  /** the first check that told of a fault, when all since then did */
+  private since: number | undefined
   private isShown = false
 
   constructor(
     private readonly handler: Handler,
+    private readonly printerName: string,
     private readonly taskId: string | undefined,
   ) {}
 
@@ -47,6 +54,7 @@ export class Standstill {
   see(jobs: ListedJob[]) {
     if (hasGoneOn(this.before, jobs)) {
       this.hasGoneOn = true
+      this.wasWell = true
       this.end()
     }
     if (this.before.some(isStopped) !== jobs.some(isStopped)) {
@@ -60,14 +68,18 @@ export class Standstill {
   hear({ at, fault, isPaused }: PrinterCheck): Trouble | undefined {
     const isExplained = this.before.some(isStopped) === (fault !== undefined)
     this.checksDue = isExplained ? 0 : Math.max(0, this.checksDue - 1)
-    this.since = fault === undefined ? undefined : (this.since ?? at)
+    const cause = fault ?? causeOf(this.before.find(isPending))
+    this.since = cause === undefined ? undefined : (this.since ?? at)
+    this.wasWell ||= cause === undefined
     // Windows may tell of a fault for some seconds after somebody has cleared it.
     const isOver = this.hasGoneOn
     this.hasGoneOn = false
     if (isOver) return undefined
-    this.show(fault ?? (isPaused ? PAUSED : undefined))
-    if (fault === undefined || this.since === undefined) return undefined
-    return at - this.since < PASSING_MS ? undefined : { fault, since: this.since }
+    this.show(cause ?? (isPaused ? PAUSED : undefined))
+    if (this.since === undefined || (this.wasWell && at - this.since < LASTING_MS)) return undefined
+    // Its order may wait for half an hour, and somebody has to go there.
+    this.handler._triggerPrinterAlert(this.printerName)
+    return fault === undefined ? undefined : { fault, since: this.since }
   }
 
   /** Pages come out, or nobody waits for them any more. */
@@ -84,6 +96,13 @@ export class Standstill {
     if (!task || task.error === error) return
     store?.updateTask(task.id, { error }).catch(() => {})
   }
+}
+
+/** Some ports tell a fault only with the job that they do not get rid of. */
+function causeOf(job?: ListedJob) {
+  if (!job || !isStopped(job)) return undefined
+  if (hasStatus(job, 'OFFLINE')) return SWITCHED_OFF
+  return watchErrorText(hasStatus(job, 'PAPER_OUT') ? 'no_paper' : 'printer_error')
 }
 
 /** A first page counts as sent also when the tray is empty: only a later one tells, or a job that is through. */

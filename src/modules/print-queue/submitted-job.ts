@@ -27,7 +27,7 @@ export const JOB_STATUS = {
 /** All that Windows says of a job that has not had its turn. */
 const WAITING = JOB_STATUS.DELETING | JOB_STATUS.SPOOLING | JOB_STATUS.RENDERING
 
-const hasStatus = (job: ListedJob, ...words: (keyof typeof JOB_STATUS)[]) =>
+export const hasStatus = (job: ListedJob, ...words: (keyof typeof JOB_STATUS)[]) =>
   words.some((word) => (Number(job.Status) & JOB_STATUS[word]) !== 0)
 
 /** The program that prints it still hands pages over. */
