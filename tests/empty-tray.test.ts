@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { hostRulesFor } from '../sim/deployment'
 import { changePrinter, paperOf, printerNow } from '../sim/printers'
 import { startShop } from '../sim/shop'
+import type { PrintTask } from '../src/shared/records/print-task'
 import { startTerminal } from './program'
 import { readData } from './state'
 
@@ -14,12 +15,16 @@ test('orders for an empty tray are printed when their paper is out, also after a
   const { cloud, pc, terminal, stop } = await startShop({ clock: true })
   const completed = () =>
     cloud.requests.flatMap(({ body }) => (body?.status === 'completed' ? [body.order_id] : []))
-  const waiting = () => readData(pc, 'print-queue.json').queue.length
+  const queue = (): PrintTask[] => readData(pc, 'print-queue.json').queue
+  const waiting = () => queue().length
   await cloud.awaitFrame('register_electron_client')
   changePrinter(pc, PRINTER, { state: 'out of paper' })
   const [device = ''] = cloud.linked
   const orders = [1, 2, 3].map(() => cloud.pushOrder(device, { printer: PRINTER }).order_id)
   await expect.poll(() => printerNow(pc, PRINTER).jobs.length).toBe(3)
+  // On the terminal's clock a viewer that is still at work would take ten minutes now.
+  const isHandedOver = ({ handedOver = [] }: PrintTask) => handedOver.some(({ isWhole }) => isWhole)
+  await expect.poll(() => queue().filter(isHandedOver).length).toBe(3)
   await terminal.advance(10 * MINUTE)
   expect([completed(), waiting()]).toEqual([[], 3])
 
