@@ -92,6 +92,21 @@ test.each<[string, Partial<InstalledPrinter>]>([
   },
 )
 
+test('an order is left to the operator when its printer is removed in the middle of its pages', async () => {
+  const shop = new BusyShop('go', [{ name: LASER }])
+  await shop.pass(5)
+  await shop.take(1, true)
+  await shop.pass(8)
+  shop.set('uninstalled')
+  await shop.pass(10)
+  changeWindowsState(pc.windows, 'spooler', ({ queues }) => {
+    Object.assign(queues[LASER] as object, { jobs: [] })
+  })
+  shop.set('ready')
+  await shop.pass(60)
+  expect(shop.store.getRecords().failed).toHaveLength(1)
+})
+
 test.each([0, 40, 150])(
   'an order waits for a print service that hangs for ten minutes from %s ms after it has got the job',
   async (ms) => {
