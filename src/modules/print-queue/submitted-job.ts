@@ -91,6 +91,8 @@ export class SubmittedJob extends Set<number> {
   /** the pages of all other later jobs */
   readonly #others = new Map<number, number>()
   #hasCome = false
+  /** Somebody could list the printer's jobs since it has come. */
+  #isLookedFor = false
   #hasBegun = false
   #hasPageCount = false
   /** as Windows counts them */
@@ -166,7 +168,9 @@ export class SubmittedJob extends Set<number> {
         else this.#others.set(id, Number(job.TotalPages ?? 0))
       }
     }
-    if (this.isLatest && this.before && !this.ids.size) this.#adopt()
+    const isAwaited = this.isLatest || (this.#hasCome && !this.#isLookedFor)
+    if (isAwaited && this.before && !this.ids.size) this.#adopt()
+    this.#isLookedFor = this.#hasCome
     const own = later.flatMap(({ job, id }) => (this.ids.has(id) ? [job] : []))
     for (const job of own) this.remember(job)
     this.handOver?.noteName(own[0]?.Document)
