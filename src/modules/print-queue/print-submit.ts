@@ -209,8 +209,8 @@ async function isOutOfReach(
   isTooSlow = false,
 ) {
   job.isLatest = true
-  // What a viewer that hangs has left behind may be whole.
-  const isForgotten = job.isUntouched && !isTooSlow
+  // What a viewer that hangs has left behind may be whole. One that fails has not handed everything over.
+  const isForgotten = (job.isUntouched || !job.ids.size) && !isTooSlow
   if (job.hasEntered && !isForgotten) return false
   if (await handler._captureJobIdsNative(printerName)) return false
   return (before !== null && !job.hasEntered) || isGone(printerName)
