@@ -137,6 +137,8 @@ describe('a job of which no page is out', () => {
     handler._printersNativeModule = { listActiveJobs, isPaused: () => isPaused }
     const job = new SubmittedJob([1], 'order.pdf', { hasCome: () => hasCome, close() {} })
     job.isLatest = hasCome
+    // Its hand-over is over.
+    if (job.hasEntered) job.isLatest = false
     job.isCancelled = () => isCancelled
     const end = await windUntilDone(handler._confirmPrintJobAfterSubmit('Laser', job))
     return [end, Math.round((Date.now() - start) / 1000)]
@@ -263,9 +265,11 @@ describe('a job of which no page is out', () => {
   })
 
   test('waits on when the print service stops before anybody has seen it there', async () => {
+    // Its driver has renamed the job.
+    const job = { ...waits, Document: 'Document' }
     const course: Course = [
       [0, undefined],
-      [minutes(2), [waits]],
+      [minutes(2), [job]],
       [minutes(3), []],
     ]
     expect(await follow(course, { hasCome: true })).toEqual([printed, 182])
