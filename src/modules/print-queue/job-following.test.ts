@@ -107,6 +107,17 @@ test('an order is left to the operator when its printer is removed in the middle
   expect(shop.store.getRecords().failed).toHaveLength(1)
 })
 
+test('a driver that counts no pages gets more time for a long document', async () => {
+  // Nine pages in 31 minutes.
+  const shop = new BusyShop('go', [{ name: LASER, countsPages: false, pageMs: 208_000 }])
+  await shop.pass(5)
+  await shop.take(1, true)
+  await shop.pass(31 * 60)
+  expect(shop.store.queue).toHaveLength(1)
+  await shop.pass(60)
+  expect([shop.store.getRecords().success.length, shop.paper().length]).toEqual([1, 1])
+})
+
 test.each([0, 40, 150])(
   'an order waits for a print service that hangs for ten minutes from %s ms after it has got the job',
   async (ms) => {
