@@ -144,7 +144,8 @@ async function follow(
     return isOut ? { confirmed: true } : { confirmed: false, reason: UNSEEN }
   }
   // Its viewer was ended while nobody could look.
-  if (note.isInDoubt && document.state === 'half') return { confirmed: false, reason: UNSEEN }
+  const isLost = document.state === 'half' || document.state === 'unknown'
+  if (note.isInDoubt && isLost) return { confirmed: false, reason: UNSEEN }
   const { job } = document
   job.handOver = handOver
   job.isCancelled = () => isCancelled(handler, task)

@@ -378,13 +378,20 @@ test.each<[string, ViewerEnd, jobs: ListedJob[], expected: object]>([
     'its driver has renamed the job',
     { success: true },
     [job(4), job(5, { Document: 'Print Document' })],
-    { hasEntered: true, document: 'Print Document' },
+    { hasEntered: true, alias: 'Print Document' },
+  ],
+  [
+    'only somebody else prints there',
+    { success: false, error: '', hasRun: true },
+    [job(5, { Document: 'Invoice.docx', TotalPages: 46 })],
+    { hasEntered: undefined, alias: undefined },
   ],
 ])('the next start knows how far a document was: %s', async (_, end, jobs, expected) => {
   const { handler, store } = shop
   await Promise.all([store.addTask({ id: 't', items: one }), vi.advanceTimersByTimeAsync(100)])
   const run = new PrintRun({ id: 't', items: one }, handler.readQueueFile(), LASER)
-  const handOver = new HandOver(handler, run, [])
+  const cover = { type: 'pickup_code', filePath: FILE, copies: 1, pageCount: 3 } as const
+  const handOver = new HandOver(handler, run, [cover])
   await Promise.all([handOver.begins(FILE, new Set([4])), vi.advanceTimersByTimeAsync(100)])
   handOver.noteUnderWay({ pid: 7, end: Promise.resolve(end), kill: async () => true })
   handOver.noteEntered(jobs)

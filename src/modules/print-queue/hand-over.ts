@@ -6,7 +6,7 @@ import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { isSpent } from './item-states'
 import type { ViewerRun } from './pdf-viewer'
 import type { PrintRun } from './print-run'
-import { jobIdOf } from './submitted-job'
+import { isSpooling, jobIdOf } from './submitted-job'
 import type { JobSnapshot, ListedJob, TaskPrintJob } from './types'
 
 /** While another program holds the queue's file, a document does not wait longer than this for its note. */
@@ -44,6 +44,7 @@ export class HandOver {
       viewer: undefined,
       version: app.getVersion(),
       hasEntered: undefined,
+      alias: undefined,
       isInDoubt: undefined,
     }
     Object.assign(this.note, { ...untried, document: path.win32.basename(file) })
@@ -78,20 +79,28 @@ export class HandOver {
     void this.store()
   }
 
-  /** After a stop, a document of which the printer never got anything must not look like one that is through. */
+  /**
+   * After a stop, a document of which the printer never got anything must not look like one that is through. A driver
+   * may have another name for its job, and somebody else may print there while the viewer still waits.
+   */
   noteEntered(jobs: ListedJob[]) {
-    const { before, hasEntered } = this.note
-    const entered = jobs.filter((job) => !before?.includes(jobIdOf(job) ?? Number.NaN))
-    if (!before || !entered.length) return
-    if (entered.length === 1) this.noteName(entered[0]?.Document)
-    if (hasEntered) return
-    this.note.hasEntered = true
+    const { before, document, pageCount, hasEntered, alias } = this.note
+    if (!before || (hasEntered && !alias)) return
+    const entered = jobs.filter((job) => !before.includes(jobIdOf(job) ?? Number.NaN))
+    const isOwn = entered.some((job) => nameOf(job) === document)
+    const [alike, another] = entered.filter((job) => {
+      const pages = Number(job.TotalPages ?? 0)
+      return isSpooling(job) ? pages <= pageCount : pages === pageCount
+    })
+    const name = isOwn || another ? undefined : nameOf(alike)
+    if (!isOwn && name === alias) return
+    Object.assign(this.note, { hasEntered: isOwn || name !== undefined, alias: name })
     void this.store()
   }
 
   /** Its driver may give the job a name of its own, and after a stop the next start looks for that. */
   noteName(name: unknown) {
-    const document = path.win32.basename(String(name ?? ''))
+    const document = nameOf({ Document: name })
     if (!document || document === this.note.document) return
     this.note.document = document
     void this.store()
@@ -139,6 +148,9 @@ export class HandOver {
     return this.handler._writeBackFallbackTaskState(this.run.task)
   }
 }
+
+export const nameOf = (job: ListedJob | undefined) =>
+  path.win32.basename(String(job?.Document ?? '')) || undefined
 
 /** A printer that makes the copies itself gets each page once; a merged document holds them. */
 export function countPages(jobs: TaskPrintJob[]) {

@@ -105,8 +105,8 @@ async function endWaitingViewers(handler: Handler, task: PrintTask) {
 }
 
 /** What a look has shown, for the time when the job has left the queue. */
-function newsOf({ state, job, note }: BegunDocument): Partial<HandedOverJob> | undefined {
-  if (state === 'whole') return { isWhole: true, ids: [...job.ids] }
+function newsOf({ state, job, name, note }: BegunDocument): Partial<HandedOverJob> | undefined {
+  if (state === 'whole') return { isWhole: true, ids: [...job.ids], document: name }
   if (state === 'unknown') return { isWhole: true, isInDoubt: true }
   // Its pages come out, and it leaves the queue like any other.
   if (state === 'half') return note.isUnderWay ? { isUnderWay: false } : undefined

@@ -73,6 +73,8 @@ export interface HandedOverJob {
   version?: string
   /** the printer has got something since it was started */
   hasEntered?: boolean
+  /** what its driver seems to call its job */
+  alias?: string
   /** nobody can tell whether it comes out, unless its job turns up: only the operator may print it again */
   isInDoubt?: boolean
   /** what is in it: places in the task's list of items, and the pickup-code page */
