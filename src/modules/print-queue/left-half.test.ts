@@ -160,6 +160,22 @@ test.each<[string, seconds: [viewer: number, job: number], ListedJob[], next: Li
   ])
 })
 
+test.each([
+  [true, 'waits'],
+  [false, 'is gone'],
+])(
+  'a viewer that hangs in the middle of its document has not printed it: wanted %s',
+  async (isWanted, end) => {
+    runProgram(VIEWER)
+    // Its job goes with it.
+    const listActiveJobs = () => (programsNow() ? [job(spooling)] : [])
+    shop.handler._printersNativeModule = { listActiveJobs }
+    await start()
+    await answer(isWanted)
+    expect(outcome()).toBe(end)
+  },
+)
+
 test('a job that was cut off is no whole one once it has left the queue', async () => {
   jobs = [job({ TotalPages: 2 })]
   expect(await start({ hasEntered: true, viewer: 2 ** 30 })).toBe(true)

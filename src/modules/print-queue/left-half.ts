@@ -80,9 +80,9 @@ export async function takeBackBegun(
     // Should the program stop now, a document that is gone has not come out.
     await changeNotes(handler, unfinished, () => ({ isUnderWay: false }))
     for (const document of unfinished) {
-      await endViewer(handler, document.note)
+      const isCutOff = await endViewer(handler, document.note)
       const removal = await removeJob(handler, printerName, document.job)
-      const hasCome = removal === 'left' && document.state === 'coming'
+      const hasCome = removal === 'left' && document.state === 'coming' && !isCutOff
       if (hasCome) void noteStates(handler, [{ ...document, state: 'whole' }])
     }
     if (isCancelled(handler, task)) await withdraw(handler, task)
