@@ -2,6 +2,7 @@
 export type PrinterState =
   | 'ready'
   | 'low paper'
+  | 'wrong paper'
   | 'out of paper'
   | 'low toner'
   | 'out of toner'

@@ -4,7 +4,7 @@ import { page } from '../cloud/page'
 const states = {
   usual: [
     ...['ready', 'jam', 'out of paper', 'low paper', 'out of toner', 'low toner', 'door open'],
-    ...['output full', 'needs service', 'unknown fault'],
+    ...['wrong paper', 'output full', 'needs service', 'unknown fault'],
   ],
   away: ['switched off', 'cable pulled', 'set offline', 'removed', 'uninstalled'],
   share: ['host away'],

@@ -35,6 +35,8 @@ const fault = (bits, error, extendedError, detail, prints = false) => ({
 const states = {
   ready: { kind: 'none', prints: true },
   'low paper': fault(0x40, 3, 3, 'paper_problem', true),
+  /** it waits for other paper than it has */
+  'wrong paper': fault(0x40, 3, 3, 'paper_problem'),
   'out of paper': fault(0x10, 4, 4, 'no_paper'),
   'low toner': fault(0x20000, 5, 5, 'toner_low', true),
   'out of toner': fault(0x40000, 6, 6, 'no_toner'),

@@ -129,7 +129,7 @@ export class JobFollower {
     this.looks = 0
     this.lastCheckAt = check.at
     const isPaused = await pauses.since(check.at, this.printerName).answer
-    return { at: check.at, fault: await check.answer, isPaused }
+    return { at: check.at, ...(await check.answer), isPaused }
   }
 
   /**

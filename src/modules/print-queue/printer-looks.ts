@@ -34,7 +34,7 @@ export class PrinterLooks {
     const jobs = await this.handler._printersNativeModule?.listActiveJobs(printerName)
     return jobs ?? []
   })
-  /** what stops the printer */
+  /** what stops the printer, or soon will */
   readonly faults = new SharedQuestion(findFault)
   /** Somebody has paused the printer in Windows: it begins no job. */
   readonly pauses = new SharedQuestion(async (printerName) => {
@@ -48,11 +48,18 @@ export class PrinterLooks {
   constructor(private readonly handler: Handler) {}
 }
 
+export interface Finding {
+  fault?: string
+  /** what it runs low on */
+  shortage?: string
+}
+
 /** A check that fails tells nothing. */
-async function findFault(printerName: string): Promise<string | undefined> {
+async function findFault(printerName: string): Promise<Finding> {
   const verdict = await WindowsCommonUtils.checkPrinterErrors(printerName).catch(() => undefined)
-  if (!verdict?.hasError || verdict.canContinue || isRunningLow(verdict)) return undefined
-  return verdict.errorMessage ?? ''
+  if (!verdict?.hasError || verdict.canContinue) return {}
+  const text = verdict.errorMessage ?? ''
+  return isRunningLow(verdict) ? { shortage: text } : { fault: text }
 }
 
 /** Low paper or low toner, which keep new jobs back and let the present one come out. */

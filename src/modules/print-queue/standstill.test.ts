@@ -32,6 +32,7 @@ const sources = ['go', 'legacy'] as const
 const troubles: [PrinterState, line: string | undefined][] = [
   ['out of paper', '缺纸，请放入纸张'],
   ['jam', '卡纸了，请取出卡住的纸张'],
+  ['wrong paper', expect.stringContaining('纸张')],
   ['low toner', undefined],
   ['low paper', undefined],
 ]

@@ -1,5 +1,6 @@
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { SWITCHED_OFF, watchErrorText } from '../windows-common-utils/verdicts'
+import type { Finding } from './printer-looks'
 import { hasBegun, hasStatus, isDeleting, isPending, isStopped, jobIdOf } from './submitted-job'
 import type { ListedJob } from './types'
 
@@ -10,10 +11,9 @@ const CHECKS_OF_NEWS = 3
 const PAUSED = '打印机已在 Windows 中暂停，请在 Windows 中恢复打印'
 
 /** A look at the printer itself. */
-export interface PrinterCheck {
+export interface PrinterCheck extends Finding {
   /** as `performance.now()` gave it */
   at: number
-  fault: string | undefined
   /** somebody has paused it in Windows */
   isPaused: boolean
 }
@@ -65,10 +65,10 @@ export class Standstill {
     this.before = jobs
   }
 
-  hear({ at, fault, isPaused }: PrinterCheck): Trouble | undefined {
+  hear({ at, fault, shortage, isPaused }: PrinterCheck): Trouble | undefined {
     const isExplained = this.before.some(isStopped) === (fault !== undefined)
     this.checksDue = isExplained ? 0 : Math.max(0, this.checksDue - 1)
-    const cause = fault ?? causeOf(this.before.find(isPending))
+    const cause = fault ?? causeOf(this.before.find(isPending), shortage)
     this.since = cause === undefined ? undefined : (this.since ?? at)
     this.wasWell ||= cause === undefined
     // Windows may tell of a fault for some seconds after somebody has cleared it.
@@ -99,8 +99,10 @@ export class Standstill {
 }
 
 /** Some ports tell a fault only with the job that they do not get rid of. */
-function causeOf(job?: ListedJob) {
+function causeOf(job?: ListedJob, shortage?: string) {
   if (!job || !isStopped(job)) return undefined
+  // Of a printer that waits for paper of another size Windows says "low paper".
+  if (shortage) return shortage
   if (hasStatus(job, 'OFFLINE')) return SWITCHED_OFF
   return watchErrorText(hasStatus(job, 'PAPER_OUT') ? 'no_paper' : 'printer_error')
 }
