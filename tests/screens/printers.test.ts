@@ -101,6 +101,18 @@ screen('printers', {
   },
 })
 
+test('in a narrow window, the trouble of a printer leaves room for its name', async () => {
+  const look = { language: 'en-US', isDark: false, size: { width: 911, height: 800 } } as const
+  const main = {
+    'get-printer-offline-state': { value: { success: true as const, data: held } },
+  }
+  const stage = await openScreen({ ...documents, cloud: troubles, main }, look)
+  const row = rows(stage).filter({ hasText: 'The printer is offline' })
+  const lines = await row.locator('h3').evaluate((name) => Math.round(name.clientHeight / 20))
+  expect(lines).toBeLessThan(4)
+  await stage.close()
+})
+
 test('when the cloud is back, one press brings the printers', async () => {
   const stage = await openScreen({
     ...documents,
