@@ -5,6 +5,7 @@ import { noteMade } from '../modules/auto-print/made-in-this-run'
 import type { CloudId } from '../shared/records/cloud'
 import type { OrderData, OrderFileInfo } from '../shared/records/order-data'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
+import type { FetchTurn } from './fetch-turn'
 import { fetchFile } from './file-transfer'
 
 const MOST_LISTED = 100
@@ -28,6 +29,7 @@ export const fileDownload = {
     order: OrderData,
     _orderId: CloudId | undefined,
     targetPath: string,
+    turn?: FetchTurn,
   ): Promise<void> {
     const address = file?.file_path || file?.path || file?.url
     const name = file?.file_name || file?.name || file?.fileName
@@ -39,12 +41,13 @@ export const fileDownload = {
     const running = this._fileDownloadInFlight.get(targetPath)
     if (running) {
       console.log(`[WebSocket] ${targetPath} is on its way already`)
+      turn?.stepAside()
       return void (await running)
     }
     if (isPresent(targetPath)) {
       console.log(`[WebSocket] ${targetPath} is there already`)
       keepForAnotherDay(folder)
-    } else await startDownload(this, address, targetPath)
+    } else await startDownload(this, address, targetPath, turn)
     this.safeSendToRenderer('file-downloaded-for-print', {
       filePath: targetPath,
       orderId: order?.id || order?.order_id,
@@ -54,14 +57,26 @@ export const fileDownload = {
     })
   },
 
-  downloadFile(this: Client, address: string, targetPath: string): Promise<string> {
-    return fetchFile(address, targetPath)
+  downloadFile(
+    this: Client,
+    address: string,
+    targetPath: string,
+    turn?: FetchTurn,
+  ): Promise<string> {
+    return fetchFile(address, targetPath, turn)
   },
 }
 
-function startDownload(client: Client, address: string, targetPath: string) {
+function startDownload(
+  client: Client,
+  address: string,
+  targetPath: string,
+  turn: FetchTurn | undefined,
+) {
   const table = client._fileDownloadInFlight
-  const download = client.downloadFile(address, targetPath).finally(() => table.delete(targetPath))
+  const download = client
+    .downloadFile(address, targetPath, turn)
+    .finally(() => table.delete(targetPath))
   table.set(targetPath, download)
   return download
 }

@@ -6,6 +6,7 @@ import { noteMade } from '../modules/auto-print/made-in-this-run'
 import { LARGEST_FILE } from '../shared/largest-file'
 import { randomLetters } from '../shared/random-letters'
 import { moveIntoPlace } from '../shared/state-file'
+import type { FetchTurn } from './fetch-turn'
 
 /** A connection that carries nothing for so long is given up. */
 const IDLE_LIMIT_MS = 60_000
@@ -17,23 +18,32 @@ const ROOM_TO_LEAVE = 50 * 2 ** 20
  * Fetches a file. Under the target's name there is never a part of one, also after a power cut, but for files
  * that are too large to print: one that never ends would fill the disk.
  */
-export async function fetchFile(address: unknown, target: string): Promise<string> {
+export async function fetchFile(
+  address: unknown,
+  target: string,
+  turn?: FetchTurn,
+): Promise<string> {
   const url = parseAddress(address)
+  // No server would hold the connection until the turn has come again.
+  while (!(await fetchInTurn(url, target, turn))) await turn?.begun
+  return target
+}
+
+/** False when its order has to wait for another turn. */
+async function fetchInTurn(url: URL, target: string, turn: FetchTurn | undefined) {
   const client = url.protocol === 'https:' ? https : http
   // A connection of its own: one that served an earlier file may be ending just now.
-  const transfer = new Transfer(client.get(url, { agent: false }))
+  const transfer = new Transfer(client.get(url, { agent: false }), turn)
   const temporary = `${target}.download-${Date.now()}-${randomLetters(6)}`
   noteMade(temporary)
   try {
     await transfer.answered()
     await transfer.writeTo(await fs.open(temporary, 'wx'), path.dirname(target))
-    await moveIntoPlace(temporary, target)
-    return target
-  } catch (error) {
-    await fs.rm(temporary, { force: true }).catch(() => {})
-    throw error
+    if (!transfer.isPutOff) await moveIntoPlace(temporary, target)
+    return !transfer.isPutOff
   } finally {
     transfer.end()
+    await fs.rm(temporary, { force: true }).catch(() => {})
   }
 }
 
@@ -57,14 +67,19 @@ class Transfer {
   private failure: Error | undefined
   private response: IncomingMessage | undefined
   private received = 0
-  /** more than anybody prints has come */
+  /** the order has to wait for another turn */
+  isPutOff = false
+  /** so it has, or more than anybody prints has come */
   private isEnough = false
   private readonly patience = setTimeout(
     () => this.fail(new Error('Download timeout')),
     IDLE_LIMIT_MS,
   ).unref()
 
-  constructor(private readonly request: ClientRequest) {
+  constructor(
+    private readonly request: ClientRequest,
+    private readonly turn: FetchTurn | undefined,
+  ) {
     // Stays to the end: what comes after a whole answer is an error of the request, too.
     request.on('error', (error: NodeJS.ErrnoException) => {
       if (!this.response?.complete) this.fail(error)
@@ -80,8 +95,10 @@ class Transfer {
         this.response = response
         this.patience.refresh()
         response.on('error', (error) => this.fail(this.brokenOff(error)))
-        if (response.statusCode === 200) resolve()
-        else reject(new Error(`Download failed, status code: ${response.statusCode}`))
+        if (response.statusCode === 200) {
+          this.turn?.announce(this.expected)
+          resolve()
+        } else reject(new Error(`Download failed, status code: ${response.statusCode}`))
       })
     })
   }
@@ -92,9 +109,11 @@ class Transfer {
       for await (const bytes of this.response ?? []) {
         this.patience.refresh()
         this.received += bytes.length
+        this.turn?.receive(bytes.length)
         await leaveRoom(folder)
         await file.appendFile(bytes)
-        this.isEnough = this.received > LARGEST_FILE
+        this.isPutOff = this.turn?.state === 'waits'
+        this.isEnough = this.isPutOff || this.received > LARGEST_FILE
         if (this.isEnough) break
       }
       await file.sync()

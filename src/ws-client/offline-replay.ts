@@ -13,13 +13,10 @@ import { identityOf, now, sendFrame } from './send-frame'
 import { isOrderMessage, soundMessage } from './sound-order'
 import type { Frame } from './types'
 
-const RUNS = 8
-
 /** Catches up on what came while the link was down. */
 export const offlineReplay = {
-  /** In several runs, which share the work: a file that stalls must not hold up all other orders. */
   async processOfflineMessages(this: Client): Promise<void> {
-    await Promise.all(Array.from({ length: RUNS }, () => this.offlineMessages.process()))
+    await this.offlineMessages.process()
   },
 
   requestOfflineMessages(this: Client): void {

@@ -224,16 +224,22 @@ export class OfflineMessages extends MessageList {
     setTimeout(() => this.processAfterStart(), STARTUP_PAUSE_MS).unref()
   }
 
-  /** Hands over what waits, notices first. Runs may overlap; each message is in one hand only. */
+  /**
+   * Hands over what waits, notices first. Runs may overlap; each message is in one hand only. None waits for the files
+   * of another.
+   */
   async process(): Promise<void> {
     if (this.isEnded || this.options.getStartupState?.() || !this.messages.length) return
+    const handedOver: Promise<void>[] = []
     for (const entry of this.chooseDue()) {
       if (entry.processed || this.inHand.has(entry)) continue
       await ownTurn()
       if (this.isEnded) return
-      // What came after it must not overtake it. The next link begins a run anyway.
-      if (!(await this.tryToHandOver(entry))) break
+      handedOver.push(this.tryToHandOver(entry))
+      // The link is down. What came later must not overtake it, and the next link begins a run anyway.
+      if (this.returned.has(entry)) break
     }
+    await Promise.all(handedOver)
     this.compact()
   }
 
@@ -258,9 +264,8 @@ export class OfflineMessages extends MessageList {
     return [...byAge.filter(isNotice), ...byAge.filter((entry) => !isNotice(entry))]
   }
 
-  /** False when the message came back. */
-  private async tryToHandOver(entry: OfflineMessage): Promise<boolean> {
-    if (entry.processed || this.inHand.has(entry)) return true
+  private async tryToHandOver(entry: OfflineMessage): Promise<void> {
+    if (entry.processed || this.inHand.has(entry)) return
     let end = () => {}
     const isOver = new Promise<void>((resolve) => {
       end = resolve
@@ -272,9 +277,9 @@ export class OfflineMessages extends MessageList {
       console.error('[OfflineMessages] 消息处理失败，保留待重试:', (error as Error)?.message)
     } finally {
       this.inHand.delete(entry)
+      this.returned.delete(entry)
       end()
     }
-    return !this.returned.delete(entry)
   }
 
   private async handOver(entry: OfflineMessage) {
