@@ -66,10 +66,10 @@ describe('files', () => {
       await cleaner.cleanupOldFiles()
       expect(fs.readdirSync(folder).sort()).toEqual(['taken in', 'waiting'])
     }
-    // A day later on whatever clock.
+    // Days later on whatever clock.
     getUnifiedQueueManager().syncQueueData([])
     const { now } = performance
-    vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + twoDays)
+    vi.spyOn(performance, 'now').mockImplementation(() => now.call(performance) + 2 * twoDays)
     await cleaner.cleanupOldFiles()
     expect(fs.readdirSync(folder)).toEqual([])
   })

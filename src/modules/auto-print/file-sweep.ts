@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { leastAgeOf } from '../../shared/recent'
 import { LOG_ACTIONS } from '../base/log-actions'
 import { logError, logWarn } from '../base/log-helpers'
 import { PRINT_RETENTION_MS } from '../unified-queue-manager'
@@ -90,7 +91,7 @@ async function sweepFolder(place: Place) {
 
 /** A time that lies days ahead comes from a clock that was wrong: such files would stay for years. */
 function isExpired(entry: string, changedAt: number) {
-  const age = trueAgeOf(entry) ?? Math.abs(Date.now() - changedAt)
+  const age = trueAgeOf(entry) ?? Math.abs(leastAgeOf(changedAt))
   return age > PRINT_RETENTION_MS
 }
 

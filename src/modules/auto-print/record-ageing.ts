@@ -1,3 +1,4 @@
+import { leastAgeOf } from '../../shared/recent'
 import type { ArchiveEntry } from '../../shared/records/queue-data'
 import { LOG_ACTIONS } from '../base/log-actions'
 import { logError } from '../base/log-helpers'
@@ -18,8 +19,7 @@ interface CreationTimes {
  */
 export async function cleanupOldRecords(): Promise<void> {
   try {
-    const now = Date.now()
-    const expired = await removeRecords((entry) => isExpired(entry, now), ['success', 'failed'])
+    const expired = await removeRecords(isExpired, ['success', 'failed'])
     if (!expired.length) return
     console.log(`[DirectoryListener] ${expired.length} expired records dropped`)
     const ids = expired.flatMap(({ id }) => (id ? String(id) : []))
@@ -30,11 +30,10 @@ export async function cleanupOldRecords(): Promise<void> {
   }
 }
 
-function isExpired(entry: ArchiveEntry & CreationTimes, now: number) {
+function isExpired(entry: ArchiveEntry & CreationTimes) {
   const time = entry.createdAt || entry.create_time || entry.time || entry.timestamp
   if (!time) return false
-  const age = now - new Date(time).getTime()
-  return !(age <= retentionOf(entry))
+  return !(leastAgeOf(new Date(time).getTime()) <= retentionOf(entry))
 }
 
 /**

@@ -75,6 +75,21 @@ test('a printer that is being watched gets nothing back until it has recovered',
   expect(store.getTask('a')).toMatchObject({ retryCount: 1, revived_by: 'monitor_restore' })
 })
 
+test.each([25, -25])(
+  'a clock that is set by %d hours takes no order that waits for its printer',
+  async (hours) => {
+    const { store } = desk
+    await answerOf(store.archive(record('a'), 'failed'))
+    vi.setSystemTime(Date.now() + hours * HOUR)
+    await answerOf(store.archive(record('b', { items: [] }), 'failed'))
+    expect(await revive()).toBe(1)
+    // A day later on whatever clock it is too late.
+    await failAll()
+    vi.advanceTimersByTime(51 * HOUR)
+    expect(await revive()).toBe(0)
+  },
+)
+
 describe('a recovered printer', () => {
   const fault: OrderItem = { status: 'failed', error_type: 'printer_related' }
   test.each<[back: boolean, what: string, record: Partial<PrintTask>]>([
