@@ -109,8 +109,14 @@ function keepLatest(latest: Map<string, Place>, place: Place) {
   const newer = isOlder ? other : place
   latest.set(place.key, newer)
   if (!other || isQueued(newer)) return
-  for (const file of (isOlder ? place : other).files) file.reportDue = false
+  const older = isOlder ? place : other
+  // A clock that was set back can exchange the two. What both say is told in any case.
+  const isOwed = older.files.some(isReportDue) && [older, newer].every(isPrinted)
+  for (const file of older.files) file.reportDue = false
+  for (const file of isOwed ? newer.files : []) file.reportDue = true
 }
+
+const isPrinted = ({ files }: Place) => files.every(({ status }) => status === 'completed')
 
 /** A queued item that failed for its printer's sake prints again; an order that the store completed is complete. */
 function isNews({ files, status, task }: Report, isWaiting: boolean) {

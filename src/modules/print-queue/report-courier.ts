@@ -2,7 +2,7 @@ import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import { RECORD_TYPES, type RecordsData } from '../../shared/records/queue-data'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { isReportDue, isShown, isUntold } from '../task-store/untold'
-import { isOutdated, mustWait } from './api-notify'
+import { isOutdated, isTakenBack, mustWait } from './api-notify'
 import { allEntries, filesByKey, findDueReports, type Report, toReport } from './due-reports'
 import { logQueueFault } from './queue-fault'
 import { itemKey } from './status-report'
@@ -163,8 +163,12 @@ export class ReportCourier {
     // Newer news of the item has gone out meanwhile.
     if (this.underway.get(key) !== report) return
     this.underway.delete(key)
+    const isOver =
+      isOutdated(this.handler, item, task, status) || isTakenBack(this.handler, task, status)
     if (reply) this.noteArrival(report, ends)
-    else if (!isOutdated(this.handler, item, task, status)) this.noteRefusal(key)
+    else if (!isOver) this.noteRefusal(key)
+    // Whatever the reason, it does not go again before the next look.
+    else this.due.delete(key)
     this.go()
     if (!this.underway.size) this.save()
   }
