@@ -94,16 +94,21 @@ export const offlineReplay = {
     return this.queueStore.isOrderNotified(orderId, orderSn, groupId, pushedAt)
   },
 
-  markOrderAsNotified(this: Client, orderId: CloudId, orderSn?: CloudId): void {
-    this.queueStore.markOrderAsNotified(orderId, orderSn)
+  markOrderAsNotified(
+    this: Client,
+    orderId: CloudId,
+    orderSn?: CloudId,
+    groupId?: CloudId | null,
+  ): void {
+    this.queueStore.markOrderAsNotified(orderId, orderSn, groupId)
   },
 
   /** Ends the start, since now it is known which orders are queued. */
   async loadQueueFromFile(this: Client): Promise<boolean> {
     if (!this.queueManager) return false
     this.isAppStartingUp = false
-    for (const { order_sn, order_no, order_id, id } of this.queueManager.queue) {
-      this.markOrderAsNotified(order_id || id, order_sn || order_no)
+    for (const { order_sn, order_no, order_id, id, group_id } of this.queueManager.queue) {
+      this.markOrderAsNotified(order_id || id, order_sn || order_no, group_id)
     }
     this.notifyQueueUpdate()
     return true

@@ -237,6 +237,22 @@ test.each<[string, (id: string, list: 'success' | 'failed') => unknown]>([
   },
 )
 
+test('one that waited through a new start and was printed is known a day later, too', async () => {
+  const before = await shop.linkUp()
+  const order_id = await takeOrder()
+  before.disconnect()
+  await shop.linkUp()
+  const [task = { id: '' }] = store.queue
+  const items = task.items?.map((item) => ({ ...item, status: 'completed' as const }))
+  await store.archive({ ...task, items }, 'success')
+  passDay()
+  await store.archive({ id: 'another' }, 'success')
+  cloud.changeOrder(order_id, 'again')
+  await shop.hear('order is through')
+  await receipt()
+  expect(store.queue).toEqual([])
+})
+
 test.each(['order_id', 'order_sn'] as const)(
   'an order prints that is pushed again a day after its print, cancelled by its %s alone',
   async (name) => {
@@ -244,9 +260,6 @@ test.each(['order_id', 'order_sn'] as const)(
     for (const data of [{}, { group_id: undefined }]) {
       const order_id = await takeOrder({ data })
       const { message } = cloud.store.orders.at(-1) ?? expect.fail('the cloud knows no order')
-      // Now its group is known, too.
-      cloud.changeOrder(order_id, 'again')
-      await shop.hear('order is through')
       const [task = { id: '' }] = store.queue
       const items = task.items?.map((item) => ({ ...item, status: 'completed' as const }))
       await store.archive({ ...task, items }, 'success')
