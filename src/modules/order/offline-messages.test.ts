@@ -1,6 +1,7 @@
 import fs from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { silence } from '../test-tools/silence'
+import { windUntilDone } from '../test-tools/wind-on'
 import { CancelDedup, getCancelledOrdersFilePath } from './notice-marks'
 import { getDefaultStoragePath, OfflineMessages } from './offline-messages'
 import type { OrderFrame } from './order-frames'
@@ -110,6 +111,20 @@ test('what waits outlasts the program and its client, however old an order is', 
   await messages.process()
   expect(handled).toEqual(['new_print_order 1'])
   expect(outcomes()).toEqual(['1 handled', '1 message_too_old'])
+})
+
+test('an order waits for a notice that was sent before it, also when the answer lists the orders first', async () => {
+  const list = [frame('new_print_order', 1, '2'), frame('cancel_print_order', 1, '1')]
+  await messages.handleResponse(list)
+  const kept = messages.messages.map(({ originalMessage }) => originalMessage)
+  expect(kept).toEqual(list.toReversed())
+})
+
+test('before an order goes on, the disk knows what was said earlier and will be said again', async () => {
+  messages.beginLink(true)
+  messages.hearNotice(frame('cancel_print_order', 1, 'noon'))
+  await windUntilDone(messages.hearOrder(order(1), false))
+  expect(fs.readFileSync(storagePath, 'utf8')).toContain('noon')
 })
 
 test.each([

@@ -20,7 +20,6 @@ import {
   isOrderNotice,
   isOvertakenBy,
   isPushedAfter,
-  isWithdrawnBy,
   type OrderFrame,
 } from './order-frames'
 import { ownTurn } from './own-turn'
@@ -129,7 +128,6 @@ export class OfflineMessages extends MessageList {
   /** A notice has come over the link. */
   hearNotice(notice: OrderFrame): void {
     if (!this.toldAgain.isNew(notice) || this.isMessageProcessed(notice)) return
-    if (this.toldAgain.isRepeating && this.options.isPushedSince?.(notice)) return
     this.recordProcessedMessage(notice)
     const entry = this.keep(notice)
     if (this.toldAgain.willComeAgain(notice)) entry.comesAgain = true
@@ -287,7 +285,6 @@ export class OfflineMessages extends MessageList {
     const { originalMessage: message } = entry
     if (this.findBefore(message, entry).length) await this.carryOutBefore(message, entry)
     if (entry.processed) return
-    if (this.isWithdrawnLater(entry)) return this.finish(entry, 'withdrawn')
     const known = message.type === 'new_print_order' ? this.findOrder(message) : null
     if (known) {
       this.finish(entry, known)
@@ -312,16 +309,6 @@ export class OfflineMessages extends MessageList {
         !processed &&
         (!own || receivedAt < own.receivedAt) &&
         isNoticeAbout(message, originalMessage),
-    )
-  }
-
-  /** By a notice that came while nobody had read the file with this order. */
-  private isWithdrawnLater({ originalMessage: order, receivedAt }: OfflineMessage) {
-    return this.messages.some(
-      ({ originalMessage: notice, ...other }) =>
-        other.receivedAt > receivedAt &&
-        isWithdrawnBy(order, notice) &&
-        !isPushedAfter(order, notice),
     )
   }
 
