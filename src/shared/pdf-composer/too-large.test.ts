@@ -37,7 +37,9 @@ test.each<[string, page: Page, paper: string, expected: string]>([
   ['an odd turn', { ...A4, entries: { Rotate: 'Left' } }, 'A4', 'stays'],
   ['the B5 of Windows and of Word', JAPANESE_B5, 'B5', 'stays'],
   ['A4', A4, 'B5', '499 x 709'],
-  ['a large page', { width: 2480, height: 3508 }, '6寸', 'stays'],
+  ['a photo', { width: 289.1, height: 430.9 }, '6寸', 'stays'],
+  ['A4', A4, '6寸', '289 x 431'],
+  ['a large page', { width: 2480, height: 3508 }, 'A2', 'stays'],
 ])(
   '%s %j on %s: %s',
   async (_, { width, height, crop, turn, entries = {} }, paperSize, expected) => {
@@ -49,7 +51,7 @@ test.each<[string, page: Page, paper: string, expected: string]>([
       page.node.set(PDFName.of(name), pdf.context.obj(value as never))
     const arranged = await arrangePages(await pdf.save(), { paperSize, fits: true })
     const sheets = arranged && (await PDFDocument.load(await arranged.save())).getPages()
-    const sizes = sheets?.map((sheet) => `${sheet.getWidth()} x ${sheet.getHeight()}`)
+    const sizes = sheets?.map((sheet) => `${Math.round(sheet.getWidth())} x ${Math.round(sheet.getHeight())}`)
     expect(sizes?.join() ?? 'stays').toBe(expected)
   },
 )
