@@ -94,6 +94,7 @@ describe('ordered pages', () => {
     order: Partial<OrderItem>,
     answers: (number | Error | null)[],
     submitted: string | null,
+    losesContent?: true,
   ][] = [
     ['are picked, copies are left to the printer', { page_range: '1-2' }, [2], 'processed 3'],
     ['carry their copies when several share a sheet', { shrink: '2-1' }, [4], 'processed 1'],
@@ -111,9 +112,17 @@ describe('ordered pages', () => {
     ['are picked here without a worker', { page_range: '1' }, [unavailable, 1], 'processed 3'],
     ['are left whole when that fails', { page_range: '1' }, [unavailable, unavailable], 'a 3'],
     ['are left whole without room for them', { page_range: '1' }, [fails('unwritten')], 'a 3'],
+    ['are drawn smaller for their paper', {}, [1], 'processed 3', true],
+    ['are not cut off when there is no room for that', {}, [fails('unwritten')], null, true],
   ]
-  test.each(rows)('%s', async (_, order, answers, submitted) => {
+  test.each(rows)('%s', async (_, order, answers, submitted, losesContent) => {
     vi.spyOn(PdfWorkerHost.prototype, 'validatePdf').mockResolvedValue({ ok: true, pageCount: 1 })
+    const validateOne = desk.handler._validateOnePrintFile
+    desk.handler._validateOnePrintFile = async (...item) => {
+      const result = await validateOne(...item)
+      if ('valid' in result && losesContent) result.valid.losesContent = true
+      return result
+    }
     const process = vi
       .spyOn(PdfWork.prototype, 'processPdf')
       .mockImplementation(async (_file, output) => {

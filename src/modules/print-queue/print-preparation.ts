@@ -36,9 +36,9 @@ export const printPreparation = {
   },
 
   /**
-   * An item prints whole when its pages cannot be picked for want of a worker or of room on the disk. When the
-   * document or the order is to blame, it must not print: more would come out than was paid for, or less, where the
-   * paper cuts off its pages.
+   * An item prints whole when its pages cannot be picked for want of a worker or of room on the disk. It must not
+   * print when a part of it would be missing, nor when the document or the order is to blame: more would come out than
+   * was paid for.
    */
   async _applyOnePageRangeAndShrink(
     this: Handler,
@@ -51,8 +51,8 @@ export const printPreparation = {
     const isSeveralUp = shrink !== '0'
     // The copy that comes of nothing to do has a shorter path.
     const isReadable = filePath.length <= LONGEST_PATH
-    const isFitting = isReadable && !item.isTooLarge
-    if ((!pageRange && !isSeveralUp && isFitting) || isImage(filePath)) return undefined
+    const isReady = isReadable && !item.losesContent
+    if ((!pageRange && !isSeveralUp && isReady) || isImage(filePath)) return undefined
     const fail = (fault: FileFault) => reportFault(orderItem, itemIndex, filePath, fault).error
     try {
       const id = orderItem.order_item_id
@@ -75,8 +75,9 @@ export const printPreparation = {
     } catch (error) {
       const text = `[AutoPrintQueueHandlerV2] 订单项 ${orderItem.order_item_id} 页面处理失败:`
       logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, error)
-      if (!isFilesFault(error)) return undefined
-      return fail(pdfFault(filePath, 'file_corrupted', stringifyArg(error)))
+      const reason = stringifyArg(error)
+      if (isFilesFault(error)) return fail(pdfFault(filePath, 'file_corrupted', reason))
+      return item.losesContent && fail(fileFaults.unexamined(reason))
     }
   },
 

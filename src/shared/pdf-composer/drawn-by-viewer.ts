@@ -28,19 +28,19 @@ export function isDrawnByViewer(annotation: PDFDict): boolean {
 /** An empty picture of a field is that small in bytes, also with a border around it. */
 const EMPTY = 500
 
-/**
- * Some programs write into a form, leave the empty pictures of its fields, and ask each viewer to draw them anew. The one
- * that prints does so only where there is no picture.
- */
-export function dropEmptyPicture(field: PDFDict): void {
+export function isWrittenOverEmptyPicture(field: PDFDict): boolean {
   const looks = field.lookup(name('AP'))
   const picture = looks instanceof PDFDict ? looks.lookup(name('N')) : undefined
-  const written = field.lookup(name('V'))
-  const isWritten = written instanceof PDFString || written instanceof PDFHexString
-  if (!isWritten || !(picture instanceof PDFRawStream) || picture.contents.length > EMPTY) return
-  const drawing = Buffer.from(new Unpacking().unpack(picture)).toString('latin1')
-  const hasText = /\bT[jJ]\b|\bDo\b/.test(drawing)
-  if (!hasText) field.delete(name('AP'))
+  const value = field.lookup(name('V'))
+  if (!(picture instanceof PDFRawStream) || picture.contents.length > EMPTY) return false
+  try {
+    if (!isText(value) || !value.decodeText().trim()) return false
+    const drawing = Buffer.from(new Unpacking().unpack(picture)).toString('latin1')
+    return !/\bT[jJ]\b|\bDo\b/.test(drawing)
+  } catch {
+    // The viewer passes over what it cannot read.
+    return false
+  }
 }
 
 /** Lists of x and y: the corners of marked words, the ends of a line, a drawing's corners, a note's pointer. */
@@ -92,8 +92,10 @@ function move(points: PDFArray, [a, b, c, d, e, f]: Matrix): number[] {
 /** Where none are named, viewers take these. */
 const LETTERS = '/Helv 12 Tf 0 g'
 
-const textOf = (text: PDFObject | undefined) =>
-  text instanceof PDFString || text instanceof PDFHexString ? text.decodeText() : LETTERS
+const isText = (value: PDFObject | undefined) =>
+  value instanceof PDFString || value instanceof PDFHexString
+
+const textOf = (text: PDFObject | undefined) => (isText(text) ? text.decodeText() : LETTERS)
 
 /** Size 0 fits the box by itself. */
 const scaleLetters = (letters: string, scale: number) =>

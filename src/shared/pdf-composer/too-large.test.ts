@@ -49,9 +49,11 @@ test.each<[string, page: Page, paper: string, expected: string]>([
     if (turn) page.setRotation(degrees(turn))
     for (const [name, value] of Object.entries(entries))
       page.node.set(PDFName.of(name), pdf.context.obj(value as never))
-    const arranged = await arrangePages(await pdf.save(), { paperSize, fits: true })
+    const arranged = await arrangePages(await pdf.save(), { paperSize, isForPrinter: true })
     const sheets = arranged && (await PDFDocument.load(await arranged.save())).getPages()
-    const sizes = sheets?.map((sheet) => `${Math.round(sheet.getWidth())} x ${Math.round(sheet.getHeight())}`)
+    const sizes = sheets?.map(
+      (sheet) => `${Math.round(sheet.getWidth())} x ${Math.round(sheet.getHeight())}`,
+    )
     expect(sizes?.join() ?? 'stays').toBe(expected)
   },
 )
