@@ -104,6 +104,7 @@ test.each<[what: string, picture: Uint8Array, order: OrderItem, seen: string[]]>
   ['a photo covers its paper', jpeg, { method: 'photo', format_size: 6 }, ['GGGGGGGG', 'GGGGGGGG']],
   ['a JPEG has the colours that it means', withProfile(profile), A4, ['GRRRRRRB', '-RRRRRR-']],
   ['a PNG, too', pngWithProfile(), A4, ['GRRRRRRB', '-RRRRRR-']],
+  ['a JPEG may lack its end mark', jpeg.subarray(0, -2), A4, ['RGGGGGGB', '-GGGGGG-']],
   [
     'half a profile does no harm',
     withProfile(profile.subarray(0, 300)),
@@ -112,4 +113,11 @@ test.each<[what: string, picture: Uint8Array, order: OrderItem, seen: string[]]>
   ],
 ])('%s', async (_what, picture, order, seen) => {
   expect(await printed(picture, order)).toEqual(seen)
+})
+
+test('a JPEG of which pixels are missing is no photo to print', async () => {
+  const cut = jpeg.subarray(0, -12)
+  for (const broken of [cut, Buffer.concat([cut, Buffer.alloc(5000)])]) {
+    await expect(printed(broken, A4)).rejects.toThrow('图片不完整')
+  }
 })

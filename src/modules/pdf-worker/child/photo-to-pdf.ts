@@ -11,6 +11,7 @@ import { readNewFile } from '../../base/held-file'
 import type { PdfTasks } from '../protocol'
 import { keepColours, profileOfJpeg } from './colour-profile'
 import { exifOrientation, orient } from './exif-orientation'
+import { isCutOff } from './jpeg-end'
 import { embedPng, type PdfPicture } from './png'
 import { writeResult } from './write-result'
 
@@ -53,6 +54,7 @@ const MOST_PIXELS = 500_000_000
 async function embed(pdf: PDFDocument, photo: Uint8Array): Promise<PdfPicture> {
   try {
     const jpeg = await pdf.embedJpg(photo).catch(() => undefined)
+    if (jpeg && isCutOff(photo)) throw new Error('图片不完整')
     if (jpeg) await keepColours(pdf, jpeg, profileOfJpeg(photo))
     const picture = jpeg ?? (await embedPng(pdf, photo))
     const pixels = picture.width * picture.height
