@@ -16,14 +16,11 @@ const name = PDFName.of
 const UNSEEN = [name('Link'), name('Popup')]
 
 /**
- * Some programs fill in a form or mark words without drawing what they have done. The viewer does that then, with
- * letters of its own: no font in the document may have them, least of all Chinese ones.
+ * For what has no picture. Some programs fill in a form or mark words without drawing what they have done. The viewer
+ * does that then, with letters of its own: no font in the document may have them, least of all Chinese ones.
  */
-export function isDrawnByViewer(annotation: PDFDict): boolean {
-  const looks = annotation.lookup(name('AP'))
-  const isDrawn = looks instanceof PDFDict && looks.has(name('N'))
-  return !isDrawn && !UNSEEN.some((kind) => kind === annotation.get(name('Subtype')))
-}
+export const isDrawnByViewer = (annotation: PDFDict): boolean =>
+  !UNSEEN.some((kind) => kind === annotation.get(name('Subtype')))
 
 /** An empty picture of a field is that small in bytes, also with a border around it. */
 const EMPTY = 500

@@ -32,7 +32,8 @@ export function takePicture(source: SourcePages, index: number): PagePicture {
   const page = source.get(index)
   const box = visibleBox(page)
   const annotations = printedAnnotations(page)
-  const undrawn = annotations.filter(isDrawnByViewer).map((each) => source.take(each))
+  const isUndrawn = (each: PDFDict) => !appearanceOf(each) && isDrawnByViewer(each)
+  const undrawn = annotations.filter(isUndrawn).map((each) => source.take(each))
   return { picture: drawAll(source, page, box, annotations), undrawn, box, turn: turnOf(page) }
 }
 
