@@ -179,11 +179,18 @@ describe('documents in one job', () => {
 })
 
 test.each([
-  ['refuses', { refusals: [jammed] }, PRINTER_FAULT],
-  ['fails half-way', neverSeen, ['success']],
-])(
-  'a cover that the printer %s holds up no document, and is still due',
-  async (_, fate, counted) => {
+  ['refuses', { refusals: [jammed] }, PRINTER_FAULT, undefined],
+  ['fails half-way', neverSeen, ['success'], undefined],
+  // Most likely it lies in the tray.
+  [
+    'takes before anybody looks',
+    { refusals: [{ ...jammed, end: 'out of sight' }] },
+    PRINTER_FAULT,
+    true,
+  ],
+] satisfies [string, Fate, string[], true | undefined][])(
+  'a cover that the printer %s holds up no document, and is due no more only when it is out',
+  async (_, fate, counted, isOut) => {
     desk.fates.pickup_code = fate
     const { task } = await desk.print({
       ...cover,
@@ -191,7 +198,7 @@ test.each([
     })
     expect(desk.submitted.map((line) => line.split(' ')[0])).toEqual(['pickup_code', 'a', 'b'])
     expect(desk.find('t').list).toBe('success')
-    expect([task.pickup_code_printed, desk.counted]).toEqual([undefined, counted])
+    expect([task.pickup_code_printed, desk.counted]).toEqual([isOut, counted])
   },
 )
 

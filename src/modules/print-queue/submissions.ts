@@ -104,8 +104,8 @@ function settle(
     else if (orderItem) orderItem.print_started_time = null
   }
   if (!orderItem) {
-    // A job that fails is deleted: the next run has to print the cover.
-    if (end === 'printed') run.task.pickup_code_printed = true
+    // A job that fails is deleted: the next run has to print the cover. What nobody saw go is most likely out.
+    if (end === 'printed' || end === 'out of sight') run.task.pickup_code_printed = true
   } else if (end === 'printed') completeItem(orderItem)
   else if (end === 'taken back') return
   // Of an order that lies partly in the tray no recovery brings the rest back, so it stays queued.
