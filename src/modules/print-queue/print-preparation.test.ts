@@ -119,7 +119,7 @@ describe('ordered pages', () => {
     vi.spyOn(PdfWorkerHost.prototype, 'validatePdf').mockResolvedValue({ ok: true, pageCount: 1 })
     const validateOne = desk.handler._validateOnePrintFile
     desk.handler._validateOnePrintFile = async (...item) => {
-      const result = await validateOne(...item)
+      const result = await validateOne.apply(desk.handler, item)
       if ('valid' in result && losesContent) result.valid.losesContent = true
       return result
     }
