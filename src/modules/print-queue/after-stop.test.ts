@@ -1,20 +1,21 @@
 // First of all: whatever is loaded before it gets the real world.
 import './road/test-mocks'
 
-import fs from 'node:fs'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { MemoryDisk } from '../test-tools/memory-disk'
 import { pick, randomNumbers } from '../test-tools/random-numbers'
 import { beginDay, forgetTimers, wind } from './road/test-clock'
 import { COVER } from './road/test-ledger'
+import { HABITS } from './road/test-printer'
 import { closePc, setUpPc, startProgram } from './road/test-program'
 import { MINUTE, TestShop } from './road/test-shop'
-import { isSpooling } from './submitted-job'
-import { HABITS } from './test-spooling-printer'
 import { ENDS, KINDS, type Life, live } from './test-stopped-order'
 
 /** More of them find rarer faults: `STOPS=500 npx vitest run --project main after-stop` */
 const STOPS = Number(process.env.STOPS ?? 10)
+
+/** Where the list comes half a minute late, the program has not seen what it should have written down. */
+const PROMPT = HABITS.filter((habit) => habit !== 'answers late')
 
 let disk: MemoryDisk
 beforeEach(() => {
@@ -22,11 +23,8 @@ beforeEach(() => {
 })
 afterEach(closePc)
 
-/** What the viewer is handing over just now. */
-const underWay = ({ printers }: TestShop) =>
-  printers
-    .flatMap(({ jobs }) => jobs.filter(isSpooling))
-    .flatMap(({ Document }) => fs.readFileSync(String(Document), 'utf8').split('\n'))
+/** What the viewers are handing over just now. */
+const underWay = ({ printers }: TestShop) => printers.flatMap(({ half }) => half)
 
 /** A rush of orders, and the program ends in the middle of it. Gives what lies in the tray too often. */
 async function stop(seed: number, { isQuit = false, isJammed = false }) {
@@ -83,7 +81,9 @@ test.each(ENDS)('no order is lost or doubled, whenever the program ends: %s', as
       isJammed: random() < 0.5,
       pause: pick(random, [1000, 10_000, 60_000]),
       rest: pick(random, [20_000, 15 * MINUTE]),
-      habit: pick(random, HABITS),
+      habit: pick(random, PROMPT),
+      wait: random() < 0.2 ? random() * 3 * MINUTE : 0,
+      late: random() < 0.2 ? random() ** 2 * 5 * 60 * MINUTE : 0,
     }
     expect(await live(life, disk), JSON.stringify(life)).toEqual([])
   }

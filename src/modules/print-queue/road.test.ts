@@ -9,7 +9,7 @@ import type { Fault, MemoryDisk } from '../test-tools/memory-disk'
 import { randomNumbers } from '../test-tools/random-numbers'
 import { beginDay, forgetTimers, wind } from './road/test-clock'
 import { type Evening, spendDays } from './road/test-months'
-import { closePc, setUpPc, startProgram } from './road/test-program'
+import { closePc, restartPc, setUpPc, startProgram } from './road/test-program'
 import { MINUTE, TestShop } from './road/test-shop'
 
 /** More of them find rarer faults: `ROAD_LIVES=10000 npx vitest run --project main road` */
@@ -59,11 +59,13 @@ function someScans(random: () => number) {
  * One shop from morning to evening: its program ends three times in the middle of its work. A rough one has
  * damaged files, a full disk, a clock that is set and a print service that starts again, too.
  */
-async function live(seed: number, isRough = seed % 2 === 0) {
+async function live(seed: number, isRough = seed % 2 === 0, isMeddled = seed % 3 === 0) {
   const random = beginDay(seed)
   const scanner = randomNumbers(seed + 2 ** 30)
   const shop = new TestShop(random, seed * 1000, isRough ? disk : undefined)
+  if (isMeddled) shop.beMeddled()
   const { ledger } = shop
+  restartPc(shop)
   disk.format(...someFaults(random))
   for (let run = 0; run < 3; run++) {
     const isBusy = someScans(scanner)
@@ -76,12 +78,17 @@ async function live(seed: number, isRough = seed % 2 === 0) {
       await wind(random() * 3 * MINUTE, program.isOver)
     }
     if (random() < 0.3) await program.quit()
-    await program.kill()
-    disk.restart(...someFaults(random))
+    const isOutage = !isMeddled || !disk.hasPower || random() < 0.5
+    await program.kill({ isTree: !isOutage && random() < 0.3 })
+    if (isOutage) {
+      restartPc(shop)
+      disk.restart(...someFaults(random))
+    } else disk.startProgram()
     ledger.tellAll('the program ends')
     const half = findHalfFile()
     if (half) ledger.faults.push(`${half} does not parse`)
   }
+  restartPc(shop)
   disk.restart()
   disk.holdUntil(0)
   const program = await startProgram(shop, disk)

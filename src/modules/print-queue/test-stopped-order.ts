@@ -12,10 +12,10 @@ import { launchInstaller } from '../updater/installer-launch'
 import { beginDay, breathe, forgetTimers, wind } from './road/test-clock'
 import { COVER, keyOf, type OwedOrder } from './road/test-ledger'
 import { running } from './road/test-mocks'
-import type { TestPrinter } from './road/test-printer'
+import type { Habit } from './road/test-printer'
 import { startProgram } from './road/test-program'
 import { MINUTE, TestShop } from './road/test-shop'
-import { type Habit, SpoolingPrinter } from './test-spooling-printer'
+import type { Pace } from './road/test-viewer'
 
 interface Kind {
   items: number
@@ -38,6 +38,7 @@ export const KINDS = {
 /** Of the program, or almost. */
 export const ENDS = [
   'crash',
+  'end of the process tree',
   'quit',
   'update',
   'forced update',
@@ -63,10 +64,16 @@ export interface Life {
   pause: number
   rest: number
   habit?: Habit
+  /** so long the viewers wait for their printer, whose driver asks something */
+  wait?: number
+  /** another PC shares the printers, and starts so long after this one */
+  late?: number
 }
 
 const OUTAGES: End[] = ['power cut', 'end of session']
 const SURVIVED: End[] = ['page', 'refused update', 'refused forced update', 'spared by Windows']
+/** The program looks at its printers' jobs so often, and writes down what it sees. */
+const NEWS_MS = 200
 /** Windows lets a program live for so long after it has ended the others. */
 const LAST_MOMENT_MS = 1500
 
@@ -75,10 +82,10 @@ class StoppedShop extends TestShop {
   /** by item, what the cloud has heard last */
   readonly heard = new Map<string, unknown>()
   readonly givenUp = new Set<unknown>()
-  readonly spooling: SpoolingPrinter[]
-  override readonly printers: TestPrinter[]
   /** of Windows */
   private startedAt = 0
+  /** what the driver asks */
+  private answeredAt = 0
 
   constructor(
     private readonly life: Life,
@@ -87,16 +94,10 @@ class StoppedShop extends TestShop {
     // The operator deletes what he is asked about when the number is low.
     super(() => (life.isWanted ? 0.5 : 0.1), 1000, pcDisk)
     this.isCalm = true
-    this.spooling = ['Front Desk Laser', 'Photo Corner'].map(
-      (name) =>
-        new SpoolingPrinter(
-          name,
-          (sheets) => this.ledger.layIntoTray(sheets),
-          (sheets) => this.ledger.seeFirstPage(sheets),
-        ),
-    )
-    for (const printer of this.spooling) printer.habit = life.habit ?? 'none'
-    this.printers = this.spooling as unknown as TestPrinter[]
+    for (const printer of this.printers) {
+      printer.habit = life.habit ?? 'none'
+      if (life.late) printer.name = `\\\\BACK-ROOM\\${printer.name}`
+    }
     vi.spyOn(os, 'uptime').mockImplementation(() => (Date.now() - this.startedAt) / 1000)
   }
 
@@ -149,14 +150,19 @@ class StoppedShop extends TestShop {
     }
     const frame = { type: 'new_print_order', order_id, order_data }
     const damaged = isDamaged ? items[0] : undefined
-    this.ledger.note(order_id, key, items, { frame, copies, damaged })
+    this.ledger.note(order_id, key, items, { frame, copies, pages: 6, damaged })
     this.push()
+    if (this.life.wait) this.answeredAt = performance.now() + 10_000 + this.life.wait
     return this.ledger.orders.get(key) as OwedOrder
   }
 
-  /** Whatever the program has counted on. */
-  endViewers() {
-    for (const printer of this.spooling) this.ledger.handBack(printer.endViewers())
+  protected override paceOf({ takes }: Pace) {
+    return { takes, wait: Math.max(0, this.answeredAt - performance.now()) }
+  }
+
+  /** Their program lives on for a moment, and sees that. */
+  endSession() {
+    this.endViewers()
     running.endAll('viewers')
   }
 
@@ -165,31 +171,32 @@ class StoppedShop extends TestShop {
     const isOutage = OUTAGES.includes(how)
     if (how === 'power cut') this.pcDisk.restart()
     else this.pcDisk.startProgram()
-    for (const printer of this.spooling) {
+    if (how.endsWith('update')) this.endViewers()
+    for (const printer of this.printers) {
       if (how === 'power cut') this.ledger.handBack(printer.loseHalfJobs())
-      if (how.endsWith('update')) this.ledger.handBack(printer.endViewers())
       if (isOutage) printer.isReady = false
     }
     await wind(pause)
     if (!isOutage) return
     // As with a quick start of Windows, its clock goes on when only the session has ended.
     if (how === 'power cut') this.startedAt = Date.now()
-    for (const printer of this.spooling) {
-      printer.startSpooler()
+    for (const printer of this.printers) {
+      if (this.life.late) printer.goAway(this.life.late)
+      else printer.startSpooler()
       printer.isReady = !this.life.isJammed
     }
   }
 }
 
 /** From one timer to the next. */
-async function pass(events: number, { spooling }: StoppedShop, how: End) {
+async function pass(events: number, { printers }: StoppedShop, how: End) {
   for (let event = 0; event < events; event++) {
     vi.advanceTimersToNextTimer()
     await breathe()
   }
   // Before these it writes down all that it knows.
   if (/update|session|spared/.test(how)) return
-  while (spooling.some(({ hasNews }) => hasNews)) await wind(50)
+  while (printers.some((printer) => printer.hasNews(NEWS_MS))) await wind(50)
 }
 
 type Running = Awaited<ReturnType<typeof startProgram>>
@@ -203,11 +210,11 @@ async function end(program: Running, how: End, shop: StoppedShop) {
     const window = new EventEmitter()
     watchSessionEnd(window as BrowserWindow)
     window.emit('session-end')
-    shop.endViewers()
+    shop.endSession()
     await wind(LAST_MOMENT_MS)
   }
   if (SURVIVED.includes(how)) return false
-  await program.kill()
+  await program.kill({ isTree: how === 'end of the process tree' })
   return true
 }
 
@@ -251,7 +258,7 @@ export async function live(life: Life, disk: MemoryDisk) {
     await shop.pass(how, life.pause)
     program = await startProgram(shop, disk)
   }
-  await wind(life.rest)
+  await wind(life.rest + (life.late ?? 0))
   for (const printer of shop.printers) printer.isReady = true
   for (let minute = 0; minute < 20 && program.store.queue.length; minute++) await wind(MINUTE)
   await wind(3 * MINUTE)
@@ -262,9 +269,9 @@ export async function live(life: Life, disk: MemoryDisk) {
 }
 
 function findFaults(
-  { printers, spooling, heard, givenUp, ledger }: StoppedShop,
+  { printers, heard, givenUp, ledger }: StoppedShop,
   { key, orderId, parts, copies, damaged, story }: OwedOrder,
-  { kind, ends, isWanted, isJammed }: Life,
+  { kind, ends, isWanted, isJammed, wait = 0 }: Life,
   { store }: Running,
 ) {
   const { hasCover = false }: Kind = KINDS[kind]
@@ -281,25 +288,33 @@ function findFaults(
   complain(store.queue.length > 0, 'it waits for ever')
   const items = [...parts].filter(([name]) => !name.endsWith(COVER))
   const isInTray = items.some(([, { papers }]) => papers > 0)
+  // It may have come out while no program ran, and nobody has ever seen its job.
+  const isUnseen = wait > 0
   const isDeleted = !isWanted && story.some((event) => event.endsWith('is to be given up'))
-  for (const [name, { papers }] of items) {
+  for (const [name, { papers, excuse }] of items) {
     const told = heard.get(name)
     const due = name === damaged ? 0 : copies
     complain(papers > due, `${name} is there ${papers} times`)
-    // In a jam, for an update that does not wait, or half in the tray an order fails, and the board shows it.
-    const isHalf = spooling.some(({ waste }) => waste.has(name))
-    const mayFail = isJammed || isHalf || isForced
-    const isExcused = isDeleted || (mayFail && told === 'failed')
+    // In a jam, for an update that does not wait, or half in the tray an order fails, and the board shows it. So does
+    // one whose viewers have waited for too long.
+    const isHalf = printers.some(({ waste }) => waste.has(name))
+    const mayFail = isJammed || isHalf || isForced || wait > MINUTE
+    const isExcused = isDeleted || excuse || (mayFail && told === 'failed')
     complain(papers < due && !isExcused, `${name} is lost`)
-    complain(papers > 0 && told !== 'completed', `${name} is there, and called ${told}`)
-    complain(!papers && told !== 'failed' && !givenUp.has(orderId), `${name} is called ${told}`)
+    const isKnownOut = told === 'completed' || (isUnseen && told === 'failed')
+    complain(papers > 0 && !isKnownOut, `${name} is there, and called ${told}`)
+    const isKnown = told === 'failed' || givenUp.has(orderId) || excuse
+    complain(!papers && !isKnown, `${name} is called ${told}`)
   }
-  const covers = parts.get(`${key}#${COVER}`)?.papers ?? 0
-  complain(covers > Number(hasCover), 'its cover is there twice')
-  complain(hasCover && isInTray && !covers && !isDeleted, 'its cover is lost')
+  const { papers: covers = 0, excuse } = parts.get(`${key}#${COVER}`) ?? {}
+  complain(covers > Number(hasCover) && !isUnseen, 'its cover is there twice')
+  // A cover whose viewer hangs twice is given up.
+  const mayMiss = isDeleted || excuse || wait > MINUTE
+  complain(hasCover && isInTray && !covers && !mayMiss, 'its cover is lost')
   complain(isInTray && givenUp.has(orderId), 'it lies in the tray, and is given up')
   const records = store.getRecords()
   const lists = RECORD_TYPES.filter((type) => records[type].length)
-  complain(isInTray && !/success|partial/.test(lists.join()), `its record is in ${lists}`)
+  const isKept = /success|partial/.test(lists.join()) || (isUnseen && lists.includes('failed'))
+  complain(isInTray && !isKept, `its record is in ${lists}`)
   return faults
 }

@@ -105,6 +105,11 @@ export class MemoryDisk {
     for (const file of files.length ? files : this.files.keys()) this.held.set(file, time)
   }
 
+  /** What a program writes just now, it has to write once more later. */
+  get refusesWrites() {
+    return this.isFull || [...this.held.values()].some((time) => Date.now() < time)
+  }
+
   /** The system ends the program: the step under way still ends, and no other begins. */
   endProgram() {
     this.lastStep = this.steps

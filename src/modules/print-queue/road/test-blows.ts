@@ -6,6 +6,8 @@ import type { TestPrinter } from './test-printer'
 import type { TestShop } from './test-shop'
 
 const MINUTE = 60_000
+/** The program looks for a printer whose jobs cannot be listed, and writes down that it is gone. */
+const SIGHT_MS = 8000
 
 /** Somebody sets the PC's clock, or Windows does; nothing takes longer or shorter by it. */
 export function strikeClock({ random, ledger }: TestShop) {
@@ -25,15 +27,56 @@ export async function strikeSpooler(shop: TestShop, shortest = 2000) {
   ledger.tellAll('the print service is back')
 }
 
+/** It does not answer for minutes, about one printer or about all. They print on. */
+export function hangSpooler({ random, ledger, printers }: TestShop) {
+  const ms = 10_000 + random() ** 2 * 10 * MINUTE
+  ledger.tellAll(`the print service hangs for ${Math.round(ms / 1000)} s`)
+  for (const printer of random() < 0.5 ? printers : [pick(random, printers)]) printer.fallSilent(ms)
+}
+
+/** The program sees what happens to the printer's jobs. */
+const isWatched = ({ isSpoolerThere }: TestShop, { silence, habit }: TestPrinter) =>
+  isSpoolerThere && !silence && habit !== 'answers late'
+
 /** The shopkeeper deletes one job in Windows' own window, or all of them. Some pause the printer for that. */
-export function clearJobs({ random, ledger }: TestShop, printer: TestPrinter) {
+export function clearJobs(shop: TestShop, printer: TestPrinter) {
+  const { random, ledger } = shop
   const ids = printer.jobs.map(({ Id }) => Number(Id))
   const chosen = random() < 0.5 ? ids : ids.slice(-1)
   if (random() < 0.5) printer.pause(5000)
+  // What the printer has begun stays for a moment, and tells of the others.
+  const isTold = printer.isPaused || chosen.some((id) => printer.progressOf(id) === 'prints')
   for (const id of chosen) {
-    const isSeen = printer.isPaused && printer.isWaiting(id) && printer.habit !== 'answers late'
-    ledger.throwAway(printer.cancel(id), isSeen)
+    const isSeen = isTold && isWatched(shop, printer) && printer.progressOf(id) !== 'is nearly out'
+    const sheets = printer.cancel(id)
+    ledger.handBack(sheets)
+    ledger.throwAway(sheets, isSeen)
   }
+}
+
+/** The usual advice when a printer is stuck. */
+export async function removePrinter(shop: TestShop, printer: TestPrinter) {
+  // Another PC shares it.
+  if (printer.habit === 'answers late') return
+  const { random, ledger } = shop
+  const ms = 10_000 + random() ** 2 * 5 * MINUTE
+  const isForgetful = random() < 0.5
+  const what = isForgetful ? 'with its jobs' : 'and prints on'
+  ledger.tellAll(`${printer.name} is removed for ${Math.round(ms / 1000)} s, ${what}`)
+  ledger.handBack(printer.loseHalfJobs())
+  const waiting = printer.remove(ms, isForgetful)
+  if (isForgetful) ledger.handBack(waiting)
+  ledger.throwAway(waiting, isWatched(shop, printer))
+  await delay(SIGHT_MS)
+  // Where the disk gives trouble it may refuse that for minutes.
+  if (isWatched(shop, printer) && !shop.disk && shop.canNote()) ledger.noteThrownAway(waiting)
+}
+
+/** Somebody else in the shop prints, too. */
+export function printElsewhere({ random }: TestShop, printer: TestPrinter) {
+  // Nobody could tell it from an order's where no pages are counted. No order has as many as this one.
+  if (!printer.isInstalled || printer.habit === 'counts no pages') return
+  printer.take('Invoice.docx', [], { takes: 200 + random() * 2000 }, 40 + Math.floor(random() * 9))
 }
 
 export async function strikeDisk({ random, ledger }: TestShop, disk: MemoryDisk) {

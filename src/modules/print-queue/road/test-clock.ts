@@ -35,6 +35,9 @@ export function forgetTimers() {
   vi.setSystemTime(now)
 }
 
+/** Whole milliseconds, which no rounding makes another day of. */
+export const now = () => Math.round(performance.now())
+
 let cloudClock = 0
 /** Whatever somebody does to the clock of the PC. */
 export const cloudTime = (later = 0) =>

@@ -8,9 +8,18 @@ import type { FileCopies } from '../../pdf-worker/protocol'
 import { hasBegun } from '../submitted-job'
 import type { PrinterJobList } from '../types'
 import type { TestPrinter } from './test-printer'
+import type { Pace, TestViewer } from './test-viewer'
 
+const VIEWER = 'SumatraPDF-3.4.6-32.exe'
 /** until it has started */
 const POWERSHELL_MS = 1500
+/** of the PC that shares a printer */
+const LATE_MS = 20_000
+/** So long the platform waits for its list of printers, and others for the print service. */
+const LIST_LIMIT_MS = 3000
+/** until a PC is given up that is off */
+const NETWORK_LIMIT_MS = 20_000
+const TOOLS_LIMIT_MS = 10_000
 
 export type CloudMood = 'answers' | 'refuses' | 'is silent'
 
@@ -27,9 +36,18 @@ export interface World {
   isSpoolerThere: boolean
   isDamaged: (part: string) => boolean
   printer: (name: string) => TestPrinter
-  /** from here on it prints, whatever becomes of the program; gives what ends the hand-over */
-  print: (printer: TestPrinter, document: string, parts: string[]) => () => boolean
+  pagesOf: (part: string) => number
+  /** from here on it prints, whatever becomes of the program */
+  print: (
+    printer: TestPrinter,
+    document: string,
+    parts: string[],
+    pace: Pace,
+  ) => TestViewer | undefined
   cancel: (printer: TestPrinter, jobId: number) => void
+  /** by the numbers of their processes */
+  isAtWork: (viewer: number) => boolean
+  endViewer: (viewer: number) => boolean
   hearOfAbandoned: (orderIds: unknown[]) => void
   hearOfItem: (report: { order_item_id?: unknown; status?: unknown }) => void
 }
@@ -50,44 +68,82 @@ export function testPc(world: World) {
   /** A file holds the names of what is printed from it. */
   const partsOf = (file: string) => fs.readFileSync(file, 'utf8').split('\n')
 
-  const children = { viewers: [] as EventEmitter[], installers: [] as EventEmitter[] }
+  interface Child extends EventEmitter {
+    pid: number
+  }
+  const children = { viewers: [] as Child[], installers: [] as Child[] }
   /** Windows ends them, or they give up. */
   const endAll = (kind: keyof typeof children) => {
     for (const child of children[kind].splice(0)) child.emit('exit', 1)
   }
 
-  /** Gives the exit code of the viewer. */
-  const print = async ([, printerName = '', , , settings = '', file = '']: string[]) => {
-    if (!world.isSpoolerThere) return 1
+  /** Undefined: it has found no printer. */
+  const startViewer = ([, printerName = '', , , settings = '', file = '']: string[]) => {
+    const target = printer(printerName)
+    if (!world.isSpoolerThere || !target.isInstalled || target.isAway) return undefined
     const copies = Number(/(\d+)x/.exec(settings)?.[1] ?? 1)
-    const end = world.print(printer(printerName), file, manyOf(copies, partsOf(file)))
     const luck = random()
-    await delay(200 + luck * 2000)
-    // It hangs, before or after it has handed over everything.
-    if (luck > 0.01 && !end()) return 1
-    if (luck < 0.02) await new Promise(() => {})
-    return 0
+    const takes = 200 + luck * 2000
+    const hangs = luck < 0.01 ? 'in the middle' : luck < 0.02 ? 'at the end' : undefined
+    return world.print(target, file, manyOf(copies, partsOf(file)), { takes, hangs })
+  }
+
+  /** Gives its exit code. */
+  const follow = async (viewer: TestViewer) => {
+    while (viewer.isHandingOver && viewer.timeLeft > 0) await delay(viewer.timeLeft)
+    if (viewer.isAtWork) await new Promise(() => {})
+    return viewer.isDone ? 0 : 1
   }
 
   /** Starts the viewer, or an installer, which goes on until the test ends it. */
   const spawn = (_file: string, args: string[], { detached = false }: SpawnOptions) => {
-    const child = Object.assign(new EventEmitter(), { pid: 1, unref() {} })
+    const child = Object.assign(new EventEmitter(), { pid: 1, unref() {}, kill: () => false })
     const isInstaller = args.includes('/update')
     children[isInstaller ? 'installers' : 'viewers'].push(child)
     if (isInstaller) return child
     world.viewersLiveOn = detached
-    if (world.isViewerThere) void print(args).then((code) => child.emit('exit', code))
-    else process.nextTick(() => child.emit('error', new Error('spawn ENOENT')))
+    if (!world.isViewerThere) {
+      process.nextTick(() => child.emit('error', new Error('spawn ENOENT')))
+      return child
+    }
+    const viewer = startViewer(args)
+    child.pid = viewer?.pid ?? 1
+    if (viewer) void follow(viewer).then((code) => child.emit('exit', code))
+    else process.nextTick(() => child.emit('exit', 1))
     return child
   }
 
+  /** Windows' own programs, as far as they are asked about viewers. */
+  const runCommand = async (file: string, args: string[]) => {
+    const answer = (stdout = '') => ({ success: true, stdout, stderr: '' })
+    const pid = Number(/\d+/.exec(args.join(' '))?.[0])
+    if (file === 'tasklist') return answer(world.isAtWork(pid) ? `"${VIEWER}","${pid}"` : '')
+    if (file !== 'taskkill') return answer()
+    const child = children.viewers.find((each) => each.pid === pid)
+    if (!world.endViewer(pid)) return { ...answer(), success: false }
+    child?.emit('exit', 1)
+    return answer()
+  }
+
   const jobList: PrinterJobList = {
-    listActiveJobs(name) {
-      if (!world.isSpoolerThere || random() < 0.001) throw new Error('the spooler does not answer')
-      const { jobs, habit } = printer(name)
-      return habit === 'answers late' ? delay(30_000).then(() => jobs) : jobs
+    async listActiveJobs(name) {
+      await delay(printer(name).silence)
+      const { jobs, habit, isInstalled, isAway } = printer(name)
+      if (isAway) await delay(NETWORK_LIMIT_MS)
+      const isClosed = isAway || !isInstalled || !world.isSpoolerThere
+      if (isClosed || random() < 0.001) throw new Error('cannot open')
+      if (habit === 'answers late') await delay(LATE_MS)
+      return jobs
     },
-    isPaused: (name) => printer(name).isPaused,
+    async isPaused(name) {
+      await delay(printer(name).silence)
+      return printer(name).isPaused
+    },
+    async watchArrivals(name) {
+      await delay(printer(name).silence)
+      const { arrivals } = printer(name)
+      return { hasCome: () => printer(name).arrivals > arrivals, close() {} }
+    },
   }
 
   const pdfWorker = {
@@ -96,7 +152,10 @@ export function testPc(world: World) {
     async validatePdf(file: string) {
       await delay(50)
       if (partsOf(file).some(world.isDamaged)) return { ok: false, errorCode: 'file_corrupted' }
-      return { ok: true, pageCount: 1 + Math.floor(random() * 10) }
+      return {
+        ok: true,
+        pageCount: partsOf(file).reduce((sum, part) => sum + world.pagesOf(part), 0),
+      }
     },
     async mergePdfs(files: FileCopies[], output: string) {
       await delay(100)
@@ -109,19 +168,25 @@ export function testPc(world: World) {
   const windows = {
     async checkPrinterErrors(name: string) {
       await delay(200)
-      const success = random() < 0.97 && world.isSpoolerThere
-      const hasError = success && !printer(name).looksReady
+      // The tools that ask are ended one after the other.
+      if (printer(name).silence) await delay(TOOLS_LIMIT_MS)
+      const success = random() < 0.97 && !printer(name).silence
+      const hasError = success && !(world.isSpoolerThere && printer(name).looksReady)
       return { success, hasError, canContinue: !hasError, errorMessage: hasError ? 'jam' : null }
     },
     async getPrinterStatusFastUncached(name: string) {
       await delay(200)
-      return { success: true, data: { WorkOffline: !printer(name).looksReady } }
+      const { silence, isInstalled, looksReady } = printer(name)
+      if (silence) await delay(TOOLS_LIMIT_MS)
+      return { success: !silence && isInstalled, data: { WorkOffline: !looksReady } }
     },
     getPrintJobs: async () => ({ success: false }),
     getPrinterPnPStatus: async () => ({ success: false, matched: false, isPhantom: false }),
     async cancelPrintJob(name: string, jobId: number | string, { unlessBegun = false } = {}) {
       await delay(POWERSHELL_MS)
-      if (!world.isSpoolerThere) return { success: false }
+      if (printer(name).silence) await delay(TOOLS_LIMIT_MS)
+      const { silence, isInstalled, isAway } = printer(name)
+      if (!world.isSpoolerThere || silence || !isInstalled || isAway) return { success: false }
       const found = printer(name).jobs.find(({ Id }) => Id === Number(jobId))
       if (unlessBegun && found && hasBegun(found)) return { success: true, stdout: '' }
       world.cancel(printer(name), Number(jobId))
@@ -156,10 +221,16 @@ export function testPc(world: World) {
     return target
   }
 
-  /** No printer is ever deleted here. */
-  const isGone = async () => {
+  /** Undefined: the platform's list is empty, or does not come. */
+  const isListed = async (name: string) => {
+    if (printer(name).silence) await delay(LIST_LIMIT_MS)
+    if (!world.isSpoolerThere || printer(name).silence) return undefined
+    return printer(name).isInstalled
+  }
+
+  const isGone = async (name: string) => {
     await delay(POWERSHELL_MS)
-    return !world.isSpoolerThere
+    return !world.isSpoolerThere || (await isListed(name)) === false
   }
 
   /** Stands for the health checker, whose questions to Windows have tests of their own. */
@@ -176,5 +247,7 @@ export function testPc(world: World) {
     }
   }
 
-  return { exchange, fetchFile, spawn, endAll, jobList, pdfWorker, windows, isGone, Checker }
+  const { isAtWork } = world
+  const programs = { spawn, endAll, runCommand, isAtWork, pdfWorker, Checker }
+  return { ...programs, exchange, fetchFile, jobList, windows, isListed, isGone }
 }

@@ -1,171 +1,337 @@
 import type { ListedJob } from '../types'
-
-interface PrinterJob {
-  id: number
-  document: string
-  parts: string[]
-  /** the program that prints it has handed over its last page */
-  isWhole: boolean
-  /** milliseconds of printing that are left */
-  left: number
-}
+import { now } from './test-clock'
+import type { Ledger } from './test-ledger'
+import { type Pace, TestViewer } from './test-viewer'
 
 /** What drivers do to the list of their printer's jobs, or leave undone; a shared printer's PC may answer late. */
 export const HABITS = [
   'none',
   'counts no pages',
+  'counts copies',
   'renames jobs',
   'keeps printed jobs',
   'tells no fault',
   'answers late',
 ] as const
+export type Habit = (typeof HABITS)[number]
 
-const SPOOLING = 0x8
-const PRINTING = 0x10
-const PRINTED = 0x80
-/** for each part */
-const PRINTING_MS = 3000
+interface PrinterJob {
+  id: number
+  document: string
+  /** the names of the parts, each as often as it is to come out; none in a document of somebody else */
+  sheets: string[]
+  pages: number
+  viewer: TestViewer
+  /** milliseconds of printing that are done */
+  printed: number
+  /** it had its turn when somebody paused the printer */
+  isSent?: true
+  /** milliseconds until Windows lets go of it, since somebody deletes it */
+  leaves?: number
+  /** its printer was removed, and Windows prints it all the same */
+  isHidden?: true
+}
+
+const STATUS = { DELETING: 0x4, SPOOLING: 0x8, PRINTING: 0x10, PRINTED: 0x80 }
+const PAGE_MS = 500
+const PAGE_BYTES = 50_000
+/** The printer has a part of it, and is told to forget that. */
+const DELETION_MS = 1000
 /** So many printed jobs stay in the list of a printer that keeps them. */
 const KEPT_JOBS = 5
-let jobs = 0
 
 /**
- * A printer with its jobs. It outlasts every end of the program, and nothing in it runs: whoever looks
- * brings the jobs up to the present.
+ * A printer with its jobs. It outlasts every end of the program, and nothing in it runs: whoever looks brings the
+ * jobs up to the present.
  */
 export class TestPrinter {
-  private readonly queue: PrinterJob[] = []
-  private seen = performance.now()
-  private ready = true
-  private pausedUntil = 0
-  private readonly printed: PrinterJob[] = []
-  habit: (typeof HABITS)[number] = 'none'
+  habit: Habit = 'none'
   /** deleted while Windows sent them: nobody can tell whether something came out */
   readonly brokenOff: string[] = []
+  /** the program has asked for its jobs, and got no answer */
+  isOutOfSight = false
+  /** of these parts only the first pages came out */
+  readonly waste = new Set<string>()
+  /** viewers that still wait for it */
+  private coming: PrinterJob[] = []
+  private entered = 0
+  private queue: PrinterJob[] = []
+  private readonly printed: PrinterJob[] = []
+  private readonly viewers = new Map<number, PrinterJob>()
+  private nextId = 1
+  private seen = now()
+  /** a page came out, or another job has its turn since */
+  private movedAt = this.seen
+  private turnAt = this.seen
+  private works = true
+  private pausedUntil = 0
+  private silentUntil = this.seen
+  private removedUntil = this.seen
+  private awayUntil = this.seen
 
   constructor(
-    readonly name: string,
-    private readonly layIntoTray: (parts: string[]) => void,
-    private readonly showFirstPage: (parts: string[]) => void,
+    public name: string,
+    private readonly ledger: Pick<Ledger, 'layIntoTray' | 'pagesOf'>,
   ) {}
 
   get isReady() {
-    return this.ready
+    return this.works
   }
 
-  set isReady(ready: boolean) {
+  /** It is jammed, or off. */
+  set isReady(works: boolean) {
     this.look()
-    this.ready = ready
+    this.works = works
   }
 
   /** Somebody has paused it in Windows: what has begun comes out. */
   get isPaused() {
-    return performance.now() < this.pausedUntil
+    return now() < this.pausedUntil
   }
 
   pause(ms: number) {
+    const [job] = this.look()
+    if (job && this.hasTurn(job)) job.isSent = true
+    this.pausedUntil = now() + Math.round(ms)
+  }
+
+  /** The print service does not answer about it for so long. */
+  get silence() {
+    return Math.max(0, this.silentUntil - now())
+  }
+
+  fallSilent(ms: number) {
     this.look()
-    this.pausedUntil = performance.now() + ms
+    const more = Math.max(0, Math.round(ms) - this.silence)
+    this.silentUntil = now() + this.silence + more
+    for (const { viewer } of this.viewers.values()) viewer.hold(more)
+  }
+
+  /** Windows knows it. */
+  get isInstalled() {
+    return now() >= this.removedUntil
+  }
+
+  /** The PC that shares it is off. */
+  get isAway() {
+    return now() < this.awayUntil
+  }
+
+  goAway(ms: number) {
+    this.look()
+    this.startSpooler()
+    this.awayUntil = now() + Math.round(ms)
   }
 
   /** What Windows says of it. */
   get looksReady() {
-    return this.ready || this.habit === 'tells no fault'
+    return this.isInstalled && !this.isAway && (this.works || this.habit === 'tells no fault')
   }
 
   get isBusy() {
-    return this.look().length > 0
+    return this.look().length + this.coming.length > 0
   }
 
   /** What the printer has begun and not ended. */
   get begun(): string[] {
-    return this.look().find(hasBegun)?.parts ?? []
+    return this.look().find(hasBegun)?.sheets ?? []
   }
 
-  /** Windows has all of the job, and nothing has come of it. */
-  isWaiting(id: number) {
-    return this.look().some((job) => job.id === id && job.isWhole && !hasBegun(job))
+  /** What the viewers are handing over just now. */
+  get half(): string[] {
+    const jobs = [...this.look(), ...this.coming]
+    return jobs.flatMap(({ viewer, sheets }) => (viewer.isHandingOver ? sheets : []))
+  }
+
+  /** What waits there and has fewer pages than it should, as everybody can see. */
+  get cutOff(): string[] {
+    if (this.works || this.habit.startsWith('counts')) return []
+    const jobs = this.look().filter((job) => !job.viewer.isHandingOver && !isWhole(job))
+    return jobs.flatMap(({ viewer, sheets }) => (viewer.pagesSent ? sheets : []))
+  }
+
+  /** A document has begun to come or has come within so many milliseconds. */
+  hasNews(ms: number) {
+    const jobs = [...this.look(), ...this.coming]
+    return jobs.some(({ viewer }) => now() - viewer.newsAt < ms)
+  }
+
+  /** How far a job is, as Windows tells. */
+  progressOf(id: number) {
+    const job = this.jobs.find((each) => each.Id === id)
+    const { Status = 0, PagesPrinted = 0, TotalPages = 0 } = (job ?? {}) as Record<string, number>
+    if (!(Status & STATUS.PRINTING)) return 'waits'
+    return PagesPrinted < TotalPages ? 'prints' : 'is nearly out'
+  }
+
+  /** It has its turn, and for so long Windows could tell nobody of a page. */
+  standstillOf(name: string) {
+    const [job] = this.look()
+    if (!job?.sheets.includes(name) || !this.hasTurn(job)) return 0
+    return now() - (this.habit === 'counts no pages' ? this.turnAt : this.movedAt)
+  }
+
+  /** So many jobs have come so far. */
+  get arrivals() {
+    this.look()
+    return this.entered
   }
 
   /** What Windows lists. */
   get jobs(): ListedJob[] {
     const { habit } = this
+    const queued = this.look().filter(({ isHidden }) => !isHidden)
     const printed = habit === 'keeps printed jobs' ? this.printed.slice(-KEPT_JOBS) : []
-    return [...printed, ...this.look()].map((job) => ({
+    return [...printed, ...queued].map((job) => ({
       Id: job.id,
       Document: habit === 'renames jobs' ? 'Document' : job.document,
-      Status: printed.includes(job) ? PRINTED : this.statusOf(job),
+      Status: printed.includes(job) ? STATUS.PRINTED : this.statusOf(job),
+      Size: job.viewer.pagesSent * PAGE_BYTES,
       ...(habit === 'counts no pages'
         ? { TotalPages: 0, PagesPrinted: 0 }
-        : { TotalPages: job.parts.length, PagesPrinted: this.pagesSent(job) }),
+        : { TotalPages: job.viewer.pagesSent, PagesPrinted: this.pagesPrinted(job) }),
     }))
   }
 
-  /** Windows sends it, whatever the printer makes of that. */
-  private hasTurn(job: PrinterJob) {
-    return job === this.queue[0] && job.isWhole && (hasBegun(job) || !this.isPaused)
+  /** A program begins to print there. */
+  take(document: string, sheets: string[], pace: Pace, pages = this.count(document, sheets)) {
+    this.look()
+    const viewer = new TestViewer(pages, pace)
+    viewer.hold(this.silence)
+    const job = { id: 0, document, sheets, pages, viewer, printed: 0 }
+    this.coming.push(job)
+    this.viewers.set(viewer.pid, job)
+    return viewer
   }
 
-  private statusOf(job: PrinterJob) {
-    return this.hasTurn(job) ? PRINTING : job.isWhole ? 0 : SPOOLING
-  }
-
-  /** Windows counts a page when it begins to send it, not when it is out. */
-  private pagesSent(job: PrinterJob) {
-    return Math.min(job.parts.length, pagesOut(job) + (this.hasTurn(job) ? 1 : 0))
-  }
-
-  /** Gives what ends the hand-over, and tells whether the job is still there. */
-  take(document: string, parts: string[]) {
-    const job = { id: ++jobs, document, parts, isWhole: false, left: parts.length * PRINTING_MS }
-    this.look().push(job)
-    return () => {
-      const isThere = this.look().includes(job)
-      job.isWhole = true
-      return isThere
-    }
-  }
-
-  /** The viewer goes on without the program that has started it. */
-  endHandOvers() {
-    for (const job of this.look()) job.isWhole = true
-  }
-
-  /** Windows' print service ends. It keeps the jobs that it has whole, and gives the others. */
-  loseHalfJobs(): string[] {
-    return this.look()
-      .filter(({ isWhole }) => !isWhole)
-      .flatMap(({ id }) => this.cancel(id))
+  /** Whose job that is: nobody's when it holds no part of an order. */
+  isForeign(id: number) {
+    return this.look().some((job) => job.id === id && !job.sheets.length)
   }
 
   /** Gives what does not come out now. */
   cancel(id: number): string[] {
-    const job = this.look().find((one) => one.id === id)
+    const job = this.look().find((one) => one.id === id && !one.isHidden && !one.leaves)
     if (!job) return []
-    if (this.hasTurn(job)) this.brokenOff.push(...job.parts)
-    this.queue.splice(this.queue.indexOf(job), 1)
-    return job.parts
+    if (job.viewer.isHandingOver) job.viewer.end()
+    if (this.hasTurn(job)) {
+      this.brokenOff.push(...job.sheets)
+      job.leaves = DELETION_MS
+    } else this.queue.splice(this.queue.indexOf(job), 1)
+    return job.sheets
+  }
+
+  isAtWork(pid: number) {
+    return this.viewers.get(pid)?.viewer.isAtWork === true
+  }
+
+  /** Half a job looks whole from then on. Gives what nobody gets whole. */
+  endViewer(pid: number): string[] {
+    this.look()
+    const job = this.viewers.get(pid)
+    const isHalf = job?.viewer.isHandingOver
+    job?.viewer.end()
+    this.coming = this.coming.filter((each) => each !== job)
+    return job && isHalf ? job.sheets : []
+  }
+
+  endViewers(): string[] {
+    return [...this.viewers.keys()].flatMap((pid) => this.endViewer(pid))
+  }
+
+  /** Without power, or when the print service ends, a job is gone that Windows has not got whole. */
+  loseHalfJobs(): string[] {
+    const isHalf = ({ viewer }: PrinterJob) => viewer.isHandingOver
+    const half = [...this.look(), ...this.coming].filter(isHalf)
+    for (const { viewer } of half) viewer.end()
+    this.queue = this.queue.filter((job) => !half.includes(job))
+    this.coming = []
+    return half.flatMap(({ sheets }) => sheets)
+  }
+
+  /** The print service gives new jobs the ids of old ones. */
+  startSpooler() {
+    this.nextId = 1
+  }
+
+  /**
+   * Somebody removes it in Windows, and adds it again after so many milliseconds. Windows forgets what waits there, or
+   * prints it all the same, unseen.
+   */
+  remove(ms: number, isForgetful: boolean) {
+    this.removedUntil = now() + Math.round(ms)
+    const waiting = this.queue.flatMap(({ sheets }) => sheets)
+    if (isForgetful) this.queue = []
+    else for (const job of this.queue) job.isHidden = true
+    return waiting
+  }
+
+  /** Windows sends it, whatever the printer makes of that. */
+  private hasTurn(job: PrinterJob) {
+    return job === this.queue[0] && !job.viewer.isHandingOver && (hasBegun(job) || !this.isPaused)
+  }
+
+  private statusOf(job: PrinterJob) {
+    const isAtWork = job.viewer.isHandingOver ? STATUS.SPOOLING : 0
+    return isAtWork | (this.hasTurn(job) ? STATUS.PRINTING : 0) | (job.leaves ? STATUS.DELETING : 0)
+  }
+
+  /** Windows counts a page when it begins to send it, not when it is out. */
+  private pagesPrinted(job: PrinterJob) {
+    const sent = Math.floor(job.printed / PAGE_MS) + (this.hasTurn(job) ? 1 : 0)
+    return Math.min(job.viewer.pagesSent, sent)
+  }
+
+  private count(document: string, sheets: string[]) {
+    // Copies of a single document are made by the printer.
+    const isEachCounted = document.includes('merged_') || this.habit === 'counts copies'
+    const counted = isEachCounted ? sheets : [...new Set(sheets)]
+    return counted.reduce((sum, name) => sum + this.ledger.pagesOf(name), 0)
   }
 
   private look() {
-    let time = performance.now() - this.seen
-    this.seen = performance.now()
-    for (let job = this.queue[0]; this.ready && job?.isWhole && time > 0; job = this.queue[0]) {
-      if (!hasBegun(job)) time = Math.min(time, performance.now() - this.pausedUntil)
-      if (time <= 0) break
-      const spent = Math.min(time, job.left)
+    const present = now()
+    let time = present - this.seen
+    this.seen = present
+    this.enter()
+    for (let job = this.queue[0]; this.works && job && time > 0; job = this.queue[0]) {
+      if (job.viewer.isHandingOver) break
+      time = Math.min(time, present - job.viewer.lastPageAt, present - this.awayUntil)
+      if (!hasBegun(job)) time = Math.min(time, present - this.pausedUntil)
+      const left = job.leaves ?? job.viewer.pagesSent * PAGE_MS - job.printed
+      const spent = Math.max(0, Math.min(time, left))
       time -= spent
-      job.left -= spent
-      if (pagesOut(job)) this.showFirstPage(job.parts)
-      if (job.left) break
+      if (job.leaves) job.leaves -= spent
+      else job.printed += spent
+      if (spent) this.movedAt = present - time
+      if (spent < left) break
       this.queue.shift()
-      this.printed.push(job)
-      this.layIntoTray(job.parts)
+      this.turnAt = this.movedAt = present - time
+      this.end(job)
     }
     return this.queue
   }
+
+  private enter() {
+    for (const [pid, { viewer }] of this.viewers) if (!viewer.isAtWork) this.viewers.delete(pid)
+    const entered = this.coming.filter(({ viewer }) => viewer.hasEntered)
+    this.coming = this.coming.filter((job) => !entered.includes(job))
+    for (const job of entered) {
+      while ([...this.queue, ...this.printed].some(({ id }) => id === this.nextId)) this.nextId++
+      job.id = this.nextId++
+      this.entered++
+      this.queue.push(job)
+    }
+  }
+
+  private end(job: PrinterJob) {
+    if (job.leaves !== undefined) return
+    this.printed.push(job)
+    if (isWhole(job)) this.ledger.layIntoTray(job.sheets)
+    else for (const name of job.sheets) this.waste.add(name)
+  }
 }
 
-const pagesOut = ({ parts, left }: PrinterJob) => parts.length - Math.ceil(left / PRINTING_MS)
+const isWhole = ({ viewer, pages }: PrinterJob) => viewer.pagesSent === pages
 
-const hasBegun = ({ parts, left }: PrinterJob) => left < parts.length * PRINTING_MS
+const hasBegun = ({ printed, isSent }: PrinterJob) => printed > 0 || isSent === true

@@ -14,11 +14,13 @@ import { MemoryDisk } from '../../test-tools/memory-disk'
 import { silence } from '../../test-tools/silence'
 import { UnifiedQueueManager } from '../../unified-queue-manager'
 import { WindowsCommonUtils } from '../../windows-common-utils'
-import { breathe, forgetTimers, MORNING, wind } from './test-clock'
+import { withPatience } from '../patient-job-list'
+import type { PrinterJobList } from '../types'
+import { breathe, forgetTimers, MORNING, now, wind } from './test-clock'
 import { running } from './test-mocks'
 import { decide } from './test-operator'
 import { TestSocket } from './test-order-server'
-import { testPc } from './test-pc'
+import { testPc, type World } from './test-pc'
 import type { Program, TestShop } from './test-shop'
 
 /** A PC whose clock stands until it is wound, with an empty disk. */
@@ -27,12 +29,23 @@ export function setUpPc(): MemoryDisk {
   silence()
   vi.spyOn(Atomics, 'wait').mockReturnValue('timed-out')
   Object.assign(process, { resourcesPath: path.join(thisPc().program, 'resources') })
+  vi.spyOn(process, 'kill').mockImplementation((pid) => {
+    if (running.isAtWork(pid)) return true
+    throw new Error('kill ESRCH')
+  })
   // Each program starts with its PC.
   vi.spyOn(os, 'uptime').mockReturnValue(0)
   // What the real disk does must not take longer than the fake clock's next step.
   vi.spyOn(fs.promises, 'stat').mockImplementation(async (file) => fs.statSync(file))
   vi.spyOn(fs.promises, 'mkdir').mockImplementation(async (...args) => fs.mkdirSync(...args))
   return new MemoryDisk(app.getPath('userData'))
+}
+
+/** It has lost its power. What Windows had half is gone, and its viewers with it. */
+export function restartPc({ ledger, printers }: TestShop) {
+  const startedAt = now()
+  vi.mocked(os.uptime).mockImplementation(() => (now() - startedAt) / 1000)
+  for (const printer of printers) ledger.handBack(printer.loseHalfJobs())
 }
 
 export function closePc() {
@@ -50,7 +63,9 @@ export async function startProgram(shop: TestShop, disk: MemoryDisk) {
   const store = new UnifiedQueueManager()
   const outbox = new OrderAbandon()
   TestSocket.server = shop.answerCalls(isOver)
+  shop.canNote = () => !disk.refusesWrites
   const world = shop.world(isOver)
+  for (const { cutOff } of shop.printers) shop.ledger.excuse(cutOff, undefined)
   const { jobList, windows, ...programs } = testPc(world)
   Object.assign(WindowsCommonUtils, windows)
   Object.assign(running, programs, {
@@ -58,7 +73,7 @@ export async function startProgram(shop: TestShop, disk: MemoryDisk) {
     outbox,
     Handler: class extends AutoPrintQueueHandlerV2 {
       override _loadNativePrinterModule() {
-        this._printersNativeModule = jobList
+        this._printersNativeModule = watched(withPatience(jobList), world)
       }
     },
     askOperator: (orders: string[]) => {
@@ -89,21 +104,36 @@ export async function startProgram(shop: TestShop, disk: MemoryDisk) {
       void cleanupAllResources()
       await wind(5000, isOver)
     },
-    /** From one moment to the next. */
-    async kill() {
+    /** From one moment to the next; whoever ends the tree of its processes ends the viewers, too. */
+    async kill({ isTree = false } = {}) {
       isKilled = true
       disk.endProgram()
+      // Nothing is left that counts them as its own; they are still there.
+      programs.endAll('viewers')
       await breathe()
       forgetTimers()
       // The stand-ins remember every call.
       vi.clearAllMocks()
-      for (const printer of shop.printers) {
-        if (world.viewersLiveOn) printer.endHandOvers()
-        else shop.ledger.handBack(printer.loseHalfJobs())
-      }
+      if (!isTree && world.viewersLiveOn !== false) return
+      shop.ledger.excuse(shop.endViewers(), 'its viewer was ended together with the program')
     },
   })
 }
+
+/** The same list; the printers know whether somebody sees their jobs. */
+const watched = (jobList: PrinterJobList, { printer }: World): PrinterJobList => ({
+  ...jobList,
+  async listActiveJobs(name) {
+    try {
+      const jobs = await jobList.listActiveJobs(name)
+      printer(name).isOutOfSight = false
+      return jobs
+    } catch (error) {
+      printer(name).isOutOfSight = true
+      throw error
+    }
+  },
+})
 
 function openWindow() {
   const alive = { isDestroyed: () => false }

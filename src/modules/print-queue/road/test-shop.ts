@@ -4,13 +4,23 @@ import type { AutoPrintQueueHandlerV2 } from '../../print-queue-handler'
 import type { MemoryDisk } from '../../test-tools/memory-disk'
 import { pick } from '../../test-tools/random-numbers'
 import type { UnifiedQueueManager } from '../../unified-queue-manager'
-import { strikeClock, strikeDisk, strikeSpooler } from './test-blows'
+import { printerKey } from '../../windows-common-utils/caches'
+import {
+  clearJobs,
+  hangSpooler,
+  printElsewhere,
+  removePrinter,
+  strikeClock,
+  strikeDisk,
+  strikeSpooler,
+} from './test-blows'
 import { cloudTime, wind } from './test-clock'
 import { COVER, keyOf, Ledger } from './test-ledger'
 import { operate } from './test-operator'
 import { TestOrderServer } from './test-order-server'
 import type { CloudMood, World } from './test-pc'
-import { TestPrinter } from './test-printer'
+import { HABITS, TestPrinter } from './test-printer'
+import type { Pace } from './test-viewer'
 
 export const MINUTE = 60_000
 
@@ -25,32 +35,32 @@ export interface Program {
 
 /** A shop with its printers, its customers, its operator and the cloud. It outlives every program. */
 export class TestShop {
-  readonly ledger = new Ledger()
+  readonly ledger = new Ledger((part) =>
+    Math.max(...this.printers.map((printer) => printer.standstillOf(part))),
+  )
   readonly printers = ['Front Desk Laser', 'Photo Corner'].map(
-    (name) =>
-      new TestPrinter(
-        name,
-        (parts) => this.ledger.layIntoTray(parts),
-        (parts) => this.ledger.seeFirstPage(parts),
-      ),
+    (name) => new TestPrinter(name, this.ledger),
   )
   isCloudThere = true
   cloudMood: CloudMood = 'answers'
   /** nothing goes wrong by itself */
   isCalm = false
+  private isMeddled = false
   /** every document that a printer got, in its order */
   readonly handOvers: { printer: string; order: string; at: number }[] = []
   private orderServer: TestOrderServer | undefined
   /** the program that prints PDF files */
   isViewerThere = true
   isSpoolerThere = true
+  /** the program that runs can write down what it sees */
+  canNote = () => true
 
   constructor(
     readonly random: () => number,
     /** no two shops share an order */
     private orders: number,
     /** more goes wrong there: files, the PC's clock and disk, Windows' print service */
-    private readonly disk?: MemoryDisk,
+    readonly disk?: MemoryDisk,
   ) {}
 
   /** What one run of the program sees of it. */
@@ -72,16 +82,33 @@ export class TestShop {
         return shop.isSpoolerThere
       },
       isDamaged: (part) => [...ledger.orders.values()].some(({ damaged }) => damaged === part),
-      printer: (name) => this.printers.find((printer) => printer.name === name) as TestPrinter,
-      print: (printer, document, parts) => {
-        if (isOver()) return () => true
+      printer: (name) => {
+        const key = printerKey(name)
+        return this.printers.find((each) => printerKey(each.name) === key) as TestPrinter
+      },
+      pagesOf: (part) => ledger.pagesOf(part),
+      print: (printer, document, parts, pace) => {
+        if (isOver()) return undefined
+        const underWay = this.printers.flatMap(({ half }) => half)
+        const twice = parts.find((part) => underWay.includes(part))
+        if (twice) ledger.complain(twice, 'is printed while an earlier viewer still brings it')
         ledger.handOver(parts)
+        if (printer.isOutOfSight) ledger.excuse(parts, 'nobody could list the jobs of its printer')
         const order = String(parts[0]).split('#')[0] as string
         this.handOvers.push({ printer: printer.name, order, at: performance.now() })
-        return printer.take(document, parts)
+        return printer.take(document, parts, this.paceOf(pace))
       },
       cancel(printer, jobId) {
-        if (!isOver()) ledger.handBack(printer.cancel(jobId))
+        if (isOver()) return
+        if (printer.isForeign(jobId)) ledger.faults.push("somebody else's document is deleted")
+        ledger.handBack(printer.cancel(jobId))
+      },
+      isAtWork: (pid) => this.printers.some((printer) => printer.isAtWork(pid)),
+      endViewer: (pid) => {
+        const printer = this.printers.find((each) => each.isAtWork(pid))
+        if (!printer || isOver()) return false
+        ledger.handBack(printer.endViewer(pid))
+        return true
       },
       hearOfAbandoned(orders) {
         if (!isOver()) ledger.hearOfAbandoned(orders)
@@ -98,6 +125,12 @@ export class TestShop {
     this.orderServer = new TestOrderServer(this.ledger, this.random, isOver)
     this.orderServer.isThere = this.isCloudThere
     return this.orderServer
+  }
+
+  /** From now on people and Windows do things to the printers behind the program's back. */
+  beMeddled() {
+    this.isMeddled = true
+    for (const printer of this.printers) printer.habit = pick(this.random, HABITS)
   }
 
   /** Everybody does something now and then; there is an order for every pause, which is a minute. */
@@ -119,6 +152,7 @@ export class TestShop {
       this.setCloud(this.random() < 0.7)
       this.isViewerThere = this.random() < 0.8
     })
+    if (this.isMeddled) this.strikePrinters(often)
     const { disk } = this
     if (!disk) return
     void often(15, () => this.withdraw(program, 'complete_print_order'))
@@ -126,6 +160,30 @@ export class TestShop {
     void often(10, () => strikeClock(this))
     void often(10, () => strikeSpooler(this))
     void often(10, () => strikeDisk(this, disk))
+  }
+
+  private strikePrinters(often: (pauses: number, act: () => unknown) => unknown) {
+    const somewhere = (act: (shop: TestShop, printer: TestPrinter) => void) => () =>
+      act(this, pick(this.random, this.printers))
+    void often(15, somewhere(removePrinter))
+    void often(10, somewhere(clearJobs))
+    void often(5, somewhere(printElsewhere))
+    void often(10, () => hangSpooler(this))
+  }
+
+  /** A driver may ask something first, and the print service may end just when a document has come. */
+  protected paceOf({ takes, hangs }: Pace): Pace {
+    if (!this.isMeddled) return { takes, hangs }
+    if (this.random() < 0.02) setTimeout(() => strikeSpooler(this), takes + this.random() * 300)
+    const wait = this.random() < 0.05 ? this.random() ** 2 * 5 * MINUTE : 0
+    return { takes, hangs, wait }
+  }
+
+  /** Gives what nobody gets whole. */
+  endViewers(): string[] {
+    const half = this.printers.flatMap((printer) => printer.endViewers())
+    this.ledger.handBack(half)
+    return half
   }
 
   /** In the evening everything works again, and nothing may be left to do. */
@@ -186,6 +244,7 @@ export class TestShop {
       const count = 1 + Math.floor(this.random() * 3)
       const items = Array.from({ length: count }, (_, item) => `${key}#${item}`)
       const copies = this.disk ? 1 + Math.floor(this.random() * 3) : 1
+      const pages = this.isMeddled && this.random() < 0.1 ? 100 : 6
       const damaged = this.disk && this.random() < 0.2 ? items[0] : undefined
       const files = items.map((order_item_id) => ({
         product_content: { print_settings: { copy_num: copies } },
@@ -201,7 +260,7 @@ export class TestShop {
         timestamp: cloudTime(),
         order_data: { ...order, files, pickup_code_url },
       }
-      this.ledger.note(order_id, key, items, { frame, copies, damaged })
+      this.ledger.note(order_id, key, items, { frame, copies, pages, damaged })
     }
   }
 
