@@ -117,7 +117,7 @@ export const mergedPrinting = {
         return { result: await failMerged(this, run, printJobs), printer: 'untold' }
       if (end === 'deleted') {
         for (const item of itemsOf(printJobs)) spendItem(item)
-        const reason = t('main.queue.pendingDeleted')
+        const reason = t('main.queue.maybePrinted')
         return { result: await failMerged(this, run, printJobs, reason), printer: 'untold' }
       }
       if (end === 'untouched') {

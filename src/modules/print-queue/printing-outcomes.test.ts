@@ -280,14 +280,14 @@ describe.each(BOTH_WAYS)('an order that prints %s', (_way, file, items) => {
     expect(desk.find('t').list).toBe('failed')
   })
 
-  test('waits for the operator when somebody has deleted its job in Windows', async () => {
+  test('waits for the operator, who looks into the tray, when its job was deleted in Windows', async () => {
     await print({ end: { confirmed: false, reason: 'job_deleted' } })
     const [record] = desk.handler.queueManager?.getRecords().failed ?? []
     expect(desk.handler._isRevivablePrinterFailure(record as PrintTask)).toBe(false)
     const scan = desk.handler._scanAndRetryFailed()
     await vi.advanceTimersByTimeAsync(3000)
     await scan
-    const end = `failed printer_related 【${PRINTER}】：待打印任务已删除`
+    const end = `failed printer_related 【${PRINTER}】：不确定是否已打印，请先查看出纸口再重试`
     expect(desk.find('t')).toEqual({ list: 'failed', items: items.map(() => end) })
     expect(desk.counted).toEqual([])
   })
