@@ -165,8 +165,11 @@ export class Terminal {
     await this.ended
   }
 
-  #whileRunning<T>(what: string, coming: Promise<T>): Promise<T> {
-    const fail = (problem: string): never => {
+  async #whileRunning<T>(what: string, coming: Promise<T>): Promise<T> {
+    let isOver = false
+    const fail = (problem: string) => {
+      // The end of the program comes to all waits of a long test, and its whole output is much to gather.
+      if (isOver) return new Promise<never>(() => {})
       const events = this.events.slice(-10).map((event) => JSON.stringify(event))
       throw new Error([`${problem} ${what}`, ...events, this.output].join('\n'))
     }
@@ -174,7 +177,11 @@ export class Terminal {
     const late = pause(PATIENCE_MS, undefined, { ref: false }).then(() =>
       fail('waited in vain for'),
     )
-    return Promise.race([coming, ended, late])
+    try {
+      return await Promise.race([coming, ended, late])
+    } finally {
+      isOver = true
+    }
   }
 }
 
