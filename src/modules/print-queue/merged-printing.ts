@@ -65,7 +65,7 @@ export const mergedPrinting = {
       const text = `[AutoPrintQueueHandlerV2] 任务 ${run.task.id} 合并文件提交失败:`
       logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, error)
       if (end === 'untouched') takeBack()
-      if (end === 'out of sight') for (const item of itemsOf(printJobs)) spendItem(item)
+      if (end === 'out of sight') return failDoubtful(this, run, printJobs)
       // Under one name the shop hears of a fault once, whoever finds it.
       if (isPrinterError || end === 'untouched') return failMerged(this, run, printJobs, error)
       const result = await this._failMergedTaskAndArchive(run, printJobs, error, 'print_error')
@@ -116,9 +116,7 @@ export const mergedPrinting = {
       if (end === 'taken back')
         return { result: await failMerged(this, run, printJobs), printer: 'untold' }
       if (end === 'deleted') {
-        for (const item of itemsOf(printJobs)) spendItem(item)
-        const reason = t('main.queue.maybePrinted')
-        return { result: await failMerged(this, run, printJobs, reason), printer: 'untold' }
+        return { result: await failDoubtful(this, run, printJobs), printer: 'untold' }
       }
       if (end === 'untouched') {
         takeBack()
@@ -179,6 +177,12 @@ async function failMerged(handler: Handler, run: PrintRun, printJobs: TaskPrintJ
   const errorType = 'printer_related'
   const result = await handler._failMergedTaskAndArchive(run, printJobs, reason, errorType)
   return { ...result, errorType } as const
+}
+
+/** Pages of it may lie in the tray: it prints again by the operator's hand alone, who has to look there first. */
+function failDoubtful(handler: Handler, run: PrintRun, printJobs: TaskPrintJob[]) {
+  for (const item of itemsOf(printJobs)) spendItem(item)
+  return failMerged(handler, run, printJobs, t('main.queue.maybePrinted'))
 }
 
 async function storeAsPrinted(handler: Handler, { task }: PrintRun, printJobs: TaskPrintJob[]) {

@@ -272,23 +272,25 @@ describe.each(BOTH_WAYS)('an order that prints %s', (_way, file, items) => {
     expect(desk.counted).toEqual(['printer_related alert'])
   })
 
-  test('is not printed again by the clock when it most likely lies in the tray', async () => {
-    await print({ refusals: [{ ...jammed, end: 'out of sight' }] })
-    const scan = desk.handler._scanAndRetryFailed()
-    await vi.advanceTimersByTimeAsync(3000)
-    await scan
-    expect(desk.find('t').list).toBe('failed')
-  })
+  test.each([
+    ['was gone before anybody saw it', { refusals: [{ ...jammed, end: 'out of sight' }] }],
+    ['was deleted in Windows', { end: { confirmed: false, reason: 'job_deleted' } }],
+  ] satisfies [string, Fate][])(
+    'waits for the operator, who has to look into the tray, when its job %s',
+    async (_, fate) => {
+      await print(fate)
+      const [record] = desk.handler.queueManager?.getRecords().failed ?? []
+      expect(desk.handler._isRevivablePrinterFailure(record as PrintTask)).toBe(false)
+      const scan = desk.handler._scanAndRetryFailed()
+      await vi.advanceTimersByTimeAsync(3000)
+      await scan
+      const end = `failed printer_related 【${PRINTER}】：不确定是否已打印，请先查看出纸口再重试`
+      expect(desk.find('t')).toEqual({ list: 'failed', items: items.map(() => end) })
+    },
+  )
 
-  test('waits for the operator, who looks into the tray, when its job was deleted in Windows', async () => {
+  test('does not speak against its printer when its job was deleted in Windows', async () => {
     await print({ end: { confirmed: false, reason: 'job_deleted' } })
-    const [record] = desk.handler.queueManager?.getRecords().failed ?? []
-    expect(desk.handler._isRevivablePrinterFailure(record as PrintTask)).toBe(false)
-    const scan = desk.handler._scanAndRetryFailed()
-    await vi.advanceTimersByTimeAsync(3000)
-    await scan
-    const end = `failed printer_related 【${PRINTER}】：不确定是否已打印，请先查看出纸口再重试`
-    expect(desk.find('t')).toEqual({ list: 'failed', items: items.map(() => end) })
     expect(desk.counted).toEqual([])
   })
 
