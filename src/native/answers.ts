@@ -13,8 +13,10 @@ export function answerQuestions(service: PrintService) {
 
   const answer = async ({ id, ask, printerName }: Question) => {
     if (ask === 'endWatch') {
-      await watches.get(id)?.close()
+      const watch = watches.get(id)
+      // Windows may give its number to something else at once.
       watches.delete(id)
+      await watch?.close()
     } else if (ask === 'watchArrivals') watches.set(id, await service.watchArrivals(printerName))
     else return service[ask](printerName)
   }

@@ -41,6 +41,13 @@ test('a print service that hangs over some printers answers about the others', a
   const arrivals = await service.watchArrivals('healthy')
   await service.listActiveJobs('healthy')
   expect(arrivals.hasCome()).toBe(true)
+  // It is told once more while the watch is closed: months of that must leave nothing behind.
+  const last = service.listActiveJobs('healthy')
+  await Promise.resolve()
+  void arrivals.close()
+  await last
+  await service.isPaused('healthy')
+  expect(arrivals.hasCome()).toBe(false)
   // Only four threads read the files of this process.
   await fs.promises.readFile(program)
   for (const name of hung) await answer(name)

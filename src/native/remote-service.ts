@@ -18,6 +18,7 @@ interface OpenQuestion {
 export class RemoteService implements PrintService {
   private nextId = 1
   private readonly open = new Map<number, OpenQuestion>()
+  /** the watches that have noticed a job */
   private readonly arrived = new Set<number>()
   private isOver = false
 
@@ -44,10 +45,7 @@ export class RemoteService implements PrintService {
     await this.ask({ id, ask: 'watchArrivals', printerName })
     return {
       hasCome: () => this.arrived.has(id),
-      close: () => {
-        this.arrived.delete(id)
-        this.send({ id, ask: 'endWatch', printerName })
-      },
+      close: () => this.send({ id, ask: 'endWatch', printerName }),
     }
   }
 
@@ -71,6 +69,8 @@ export class RemoteService implements PrintService {
     if ('hasCome' in reply) this.arrived.add(reply.hasCome)
     if (!('id' in reply)) return
     const question = this.take(reply.id)
+    // The watch has ended: until now it could go on telling.
+    if (!question) this.arrived.delete(reply.id)
     if (reply.error === undefined) question?.resolve(reply.value)
     else question?.reject(new Error(reply.error))
   }
