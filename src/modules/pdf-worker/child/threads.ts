@@ -16,10 +16,9 @@ export function shareOut(port: Port, program: string): void {
   const text = fs.readFileSync(program, 'utf8')
   const start = () => new Worker(text, { eval: true, resourceLimits: THREAD_LIMITS })
   const idle = [start()]
-  port.onMessage(async (message) => {
-    const { id } = (message ?? {}) as Partial<PdfWorkerRequest>
-    if (typeof id !== 'number') return
-    const thread = idle.pop() ?? start()
+
+  /** False when the thread had too little room. */
+  async function carryOut(message: unknown, thread: Worker): Promise<boolean> {
     thread.postMessage(message)
     try {
       const [reply] = (await once(thread, 'message')) as [PdfWorkerReply]
@@ -27,10 +26,20 @@ export function shareOut(port: Port, program: string): void {
       const isLean = process.memoryUsage.rss() < MOST_HELD
       if (isLean && idle.length < MOST_IDLE) idle.push(thread)
       else void thread.terminate()
+      return true
     } catch (error) {
       // Whatever else ends a thread may have harmed the others.
       if ((error as NodeJS.ErrnoException).code !== 'ERR_WORKER_OUT_OF_MEMORY') process.exit(1)
-      port.post({ id, ok: false, error: TOO_MUCH })
+      return false
     }
+  }
+
+  port.onMessage(async (message) => {
+    const { id } = (message ?? {}) as Partial<PdfWorkerRequest>
+    if (typeof id !== 'number') return
+    const used = idle.pop()
+    // Names that were read in a file stay in its thread: after months half of the room can be gone.
+    if (used && (await carryOut(message, used))) return
+    if (!(await carryOut(message, start()))) port.post({ id, ok: false, error: TOO_MUCH })
   })
 }
