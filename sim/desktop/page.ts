@@ -41,7 +41,16 @@ export async function openPage(options: PageOptions, listener: PageListener): Pr
   const targetId = await createPage(pipe, options)
   listeners.set(targetId, listener)
   const { sessionId } = await pipe.send('Target.attachToTarget', { targetId, flatten: true })
-  pipe.listen((event) => listener.event(event), sessionId)
+  let isClosing = false
+  const close = () => {
+    isClosing = true
+    void pipe.send('Target.closeTarget', { targetId }).catch(() => {})
+  }
+  pipe.listen((event) => {
+    // The browser forgets that it was to close a page which changes its document just then.
+    if (isClosing && event.method === 'Page.frameNavigated') close()
+    listener.event(event)
+  }, sessionId)
   const send = pipe.sender(sessionId)
   return {
     targetId,
@@ -53,7 +62,7 @@ export async function openPage(options: PageOptions, listener: PageListener): Pr
       const { result } = await send('Runtime.evaluate', frame)
       return setBounds(pipe, targetId, { width, height: height + result.value })
     },
-    close: () => void pipe.send('Target.closeTarget', { targetId }).catch(() => {}),
+    close,
   }
 }
 
