@@ -122,7 +122,7 @@ export class AutoPrintQueueHandlerV2 {
 
   /** renders pages of text for the printer; there from the first one on */
   _htmlPdfWindow: BrowserWindow | null = null
-  _htmlPdfChain: Promise<unknown> = Promise.resolve()
+  _htmlPdfChain = Promise.resolve()
 
   healthCheckTimer: NodeJS.Timeout | undefined
   readonly circuitBreakerConfig = {

@@ -74,9 +74,10 @@ export const htmlToPdf = {
 
   /** One after the other: all pages are rendered in the same window. */
   _htmlToPdfBuffer(this: Handler, filePath: string, page?: PageToPrint): Promise<Buffer> {
-    const convert = () => this._doHtmlToPdf(filePath, page)
-    const conversion = this._htmlPdfChain.then(convert, convert)
-    this._htmlPdfChain = conversion
+    const conversion = this._htmlPdfChain.then(() => this._doHtmlToPdf(filePath, page))
+    // Without its result, which can be large, and the next one may come only in months.
+    const end = () => {}
+    this._htmlPdfChain = conversion.then(end, end)
     return conversion
   },
 
