@@ -1,19 +1,20 @@
 // taskkill /f [/t] /im <name> or /pid <id>: ends processes of processes.json, and what else was
 // started on this PC.
 const { command } = require('../command.cjs')
-const { killHere } = require('../in-process.cjs')
+const { killHere, killTreeHere } = require('../in-process.cjs')
 const { readOptions } = require('../options.cjs')
 const { findProcesses, runsOnThisPc } = require('../processes.cjs')
 
 command(module, ({ args, read, change, say }) => {
   const options = readOptions(args, { values: ['/im', '/pid'], flags: ['/f', '/t'] })
   const pid = Number(options['/pid'])
+  const end = options['/t'] ? killTreeHere : killHere
   const wanted = options['/im'] ?? options['/pid']
   if (!wanted) throw new Error(`not simulated: ${args.join(' ')}`)
   const found = pid
     ? findProcesses(read('processes')).filter((one) => one.pid === pid)
     : findProcesses(read('processes'), options['/im'])
-  if (found.length === 0 && killHere(pid)) found.push({ name: `${pid}`, pid })
+  if (found.length === 0 && end(pid)) found.push({ name: `${pid}`, pid })
   if (found.length === 0 && runsOnThisPc(pid)) found.push({ name: `${pid}`, pid, live: true })
   if (found.length === 0) {
     return {

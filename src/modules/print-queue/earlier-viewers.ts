@@ -1,7 +1,7 @@
 import type { HandedOverJob } from '../../shared/records/print-task'
 import { runCommand } from '../base/windows-command'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
-import { endProcess, VIEWER } from './pdf-viewer'
+import { endViewerProcess, VIEWER } from './pdf-viewer'
 
 /** Each look at the name of a process starts one. */
 const NAME_HOLDS_MS = 10_000
@@ -31,7 +31,11 @@ export const mayBeAtWork = (handler: Handler, { viewer }: HandedOverJob) =>
 /** Never ends another program. Tells whether it was at work, and is not any more. */
 export async function endViewer(handler: Handler, note: HandedOverJob): Promise<boolean> {
   const { viewer } = note
-  if (!isRunning(handler, viewer) || !(await isCalledViewer(viewer)) || !(await endProcess(viewer)))
+  if (
+    !isRunning(handler, viewer) ||
+    !(await isCalledViewer(viewer)) ||
+    !(await endViewerProcess(viewer))
+  )
     return false
   names.delete(note)
   return true
