@@ -108,5 +108,7 @@ async function listJobs(
 /** From Windows' words: whether it is being deleted, and whether it has had its turn. */
 function readStatus(words: string) {
   const hasBegun = !new RegExp(WAITING_JOB).test(words)
-  return (/Deleting/.test(words) ? JOB_STATUS.DELETING : 0) | (hasBegun ? JOB_STATUS.PRINTING : 0)
+  return (
+    (/Delet(ing|ed)/.test(words) ? JOB_STATUS.DELETING : 0) | (hasBegun ? JOB_STATUS.PRINTING : 0)
+  )
 }

@@ -107,6 +107,19 @@ describe('a job that meets a fault of its printer', () => {
     expect(await fail(waits, '1 2', 'fails')).toMatchObject(failed)
   })
 
+  test('is spared in the middle of its pages, also behind one that somebody has paused', async () => {
+    vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors').mockResolvedValue(jam)
+    const cancel = vi.spyOn(WindowsCommonUtils, 'cancelPrintJob')
+    const start = Date.now()
+    const own = { JobId: 2, Status: PRINTING | 0x2, TotalPages: 9, PagesPrinted: 4 }
+    const paused = { JobId: 1, Status: 0x1, TotalPages: 1, PagesPrinted: 0 }
+    const listActiveJobs = () => (Date.now() - start < 8 * 60_000 ? [paused, own] : [paused])
+    handler._printersNativeModule = { listActiveJobs }
+    const end = handler._confirmPrintJobAfterSubmit('Laser', new Set([1]))
+    expect(await windUntilDone(end)).toEqual(printed)
+    expect(cancel).not.toHaveBeenCalled()
+  })
+
   test('stays for half an hour while it is the next one, so that the driver goes on telling', async () => {
     const start = Date.now()
     expect(await fail(waits, '2', '')).toMatchObject(failed)
@@ -262,6 +275,45 @@ describe('a job of which no page is out', () => {
     ],
   ])('and that leaves a paused queue %s', async (_what, course, end) => {
     expect((await follow(course, { isPaused: true }))[0]).toEqual(end)
+  })
+
+  test.each<[string, Course, object]>([
+    [
+      'is through, though Windows only says that it takes it off the list',
+      [
+        [0, [waits]],
+        [5000, [{ ...waits, Status: 0x4 }]],
+        [6000, []],
+      ],
+      printed,
+    ],
+    [
+      'is through, and kept as deleted for a moment',
+      [
+        [0, [waits]],
+        [5000, [{ ...waits, Status: 0x184 }]],
+        [6000, []],
+      ],
+      printed,
+    ],
+    [
+      'is deleted while it prints',
+      [
+        [0, [waits]],
+        [5000, [{ ...waits, Status: 0x14 }]],
+      ],
+      deleted,
+    ],
+    [
+      'is deleted before its turn',
+      [
+        [0, [untouched]],
+        [5000, [{ ...waits, Status: 0x100 }]],
+      ],
+      deleted,
+    ],
+  ])('because its driver counts none, and that %s', async (_what, course, end) => {
+    expect((await follow(course))[0]).toEqual(end)
   })
 
   test('waits on when the print service stops before anybody has seen it there', async () => {
