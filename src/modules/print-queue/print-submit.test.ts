@@ -17,6 +17,7 @@ import {
 import { delay } from '../../shared/time-limit'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import { silence } from '../test-tools/silence'
+import { sleepDuring } from '../test-tools/sleeping-pc'
 import { windUntilDone } from '../test-tools/wind-on'
 import { WindowsCommonUtils } from '../windows-common-utils'
 import type { PrinterJobList } from './types'
@@ -342,6 +343,24 @@ test.each([
       },
     }
     expect(await windUntilDone(print(name))).toMatch(/^printed/)
+    expect(await pagesInTheEnd(name)).toEqual([6])
+  },
+)
+
+test.each<[string, object]>([
+  ['counts its pages', {}],
+  ['calls it one page', { TotalPages: 1 }],
+  ['has another name for it', { Document: 'Document' }],
+])(
+  'a document that takes minutes to spool comes out whole where the driver %s, though the PC sleeps meanwhile',
+  async (_, listed) => {
+    const name = install({ spoolMs: 30_000 })
+    const jobList = handler._printersNativeModule as PrinterJobList
+    const listActiveJobs = async (of: string) =>
+      (await jobList.listActiveJobs(of)).map((job) => ({ ...job, ...listed }))
+    handler._printersNativeModule = { ...jobList, listActiveJobs }
+    const answer = sleepDuring(() => windUntilDone(print(name)), 100_000)
+    expect(await answer).toMatch(/^printed/)
     expect(await pagesInTheEnd(name)).toEqual([6])
   },
 )

@@ -93,7 +93,7 @@ export const printSubmit = {
       if (end && !end.success && end.hasRun && !spooling.isWhole) await look(true)
       if (end) return spooling.isWhole ? { success: true } : end
       // A look can take long itself: the viewer may have ended meanwhile.
-      if (performance.now() - spooling.lastPageAt > PAGE_LIMIT_MS) break
+      if (spooling.pauseMs > PAGE_LIMIT_MS) break
       await look()
     }
     const isEnded = await viewer.kill()

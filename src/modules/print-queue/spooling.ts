@@ -1,11 +1,13 @@
-import { isDeleting, isSpooling, type SubmittedJob } from './submitted-job'
+import { isDeleting, isSpooling, jobIdOf, type SubmittedJob } from './submitted-job'
 import type { ListedJob } from './types'
+import { WakingClock } from './waking-clock'
 
 /** A document on its way from the viewer into its printer's queue, from look to look. */
 export class Spooling {
   /** Windows has all of it: it prints, whatever becomes of the viewer */
   isWhole = false
-  lastPageAt = performance.now()
+  readonly #clock = new WakingClock()
+  #grownAt = this.#clock.now()
   #pages = 0
   #size = 0
   /** since the look before */
@@ -18,18 +20,20 @@ export class Spooling {
     private readonly pageCount: number,
   ) {}
 
+  /** So long the spooler has not got any more of it. */
+  get pauseMs(): number {
+    return this.#clock.now() - this.#grownAt
+  }
+
   /** `isOver`: the viewer has ended. From then on half a job looks whole, and only its pages tell. */
   see(jobs: ListedJob[], isOver = false) {
     const listed = this.job.find(jobs)
+    this.measure(listed.length ? listed : jobs.filter((job) => this.mayBeOwn(job)))
     if (!listed.length) {
       this.isWhole ||= this.wasNearlyWhole()
       return
     }
     const pages = sumOf(listed, 'TotalPages')
-    // With some drivers Windows counts none. Then there is only the size to go by.
-    const size = pages ? 0 : sumOf(listed, 'Size')
-    if (pages > this.#pages || size > this.#size) this.lastPageAt = performance.now()
-    this.#size = size
     this.#isInterrupted = false
     if (!isOver) this.isWhole = !listed.some(isSpooling)
     else if (pages >= this.pageCount) this.isWhole = true
@@ -41,6 +45,18 @@ export class Spooling {
   /** The print service does not answer: what it has not got whole by now, it forgets when it starts anew. */
   interrupt() {
     this.#isInterrupted = true
+  }
+
+  /** With some drivers Windows counts no pages, or calls all of it one. Then there is only the size to go by. */
+  private measure(jobs: ListedJob[]) {
+    const size = sumOf(jobs, 'Size') + sumOf(jobs, 'TotalPages')
+    if (size > this.#size) this.#grownAt = this.#clock.now()
+    this.#size = size
+  }
+
+  /** Its driver may have another name for it. */
+  private mayBeOwn(job: ListedJob) {
+    return isSpooling(job) && !this.job.has(jobIdOf(job) ?? Number.NaN)
   }
 
   /**

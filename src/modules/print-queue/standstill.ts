@@ -12,7 +12,7 @@ const PAUSED = '打印机已在 Windows 中暂停，请在 Windows 中恢复打�
 
 /** A look at the printer itself. */
 export interface PrinterCheck extends Finding {
-  /** as `performance.now()` gave it */
+  /** by a clock that stands still while the PC sleeps */
   at: number
   /** somebody has paused it in Windows */
   isPaused: boolean
