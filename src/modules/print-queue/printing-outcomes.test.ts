@@ -275,6 +275,7 @@ describe.each(BOTH_WAYS)('an order that prints %s', (_way, file, items) => {
   test.each([
     ['was gone before anybody saw it', { refusals: [{ ...jammed, end: 'out of sight' }] }],
     ['was deleted in Windows', { end: { confirmed: false, reason: 'job_deleted' } }],
+    ['could not be seen', { end: { confirmed: false, reason: 'job_not_seen' } }],
   ] satisfies [string, Fate][])(
     'waits for the operator, who has to look into the tray, when its job %s',
     async (_, fate) => {

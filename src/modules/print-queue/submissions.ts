@@ -45,7 +45,8 @@ const VERDICTS: Record<End, PrinterVerdict> = {
  * Pages of it may lie in the tray, or still come: a printer that was removed prints on when it is back. So it prints
  * again by the operator's hand alone, who has to look there first.
  */
-const isDoubtful = (end: End) => end === 'deleted' || end === 'unseen' || end === 'out of sight'
+export const isDoubtful = (end: End) =>
+  end === 'deleted' || end === 'unseen' || end === 'out of sight'
 const WORST_FIRST = ['fails', 'unfit', 'works', 'untold'] as const
 
 /** Waits for the jobs and gives every document its state. `hasBegun`: pages may still be coming out. */
