@@ -73,10 +73,26 @@ test('a question that never ends costs only itself', async () => {
 
 test('a question over which its process crashes fails, and the next one has another process', async () => {
   const service = askThrough(program, own)
+  const arrivals = await service.watchArrivals('quiet')
+  expect(arrivals.hasCome()).toBe(false)
   await expect(service.listActiveJobs('crashes')).rejects.toThrow()
+  // What nobody has watched may have come.
+  expect(arrivals.hasCome()).toBe(true)
   expect(await service.listActiveJobs('healthy')).toHaveLength(1)
 })
 
 test('where no process can be started this one asks', async () => {
   expect(await askThrough('missing.cjs', own).isPaused('any')).toBe(true)
+})
+
+// A virus scanner holds it.
+test('so it does where the process never gets ready', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const held = path.join(folder, 'held.cjs')
+  fs.writeFileSync(held, 'setInterval(() => {}, 1000)')
+  const answer = askThrough(held, own).isPaused('any')
+  const end = once(vi.mocked(startNodeProcess).mock.results[0]?.value, 'exit')
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  expect(await answer).toBe(true)
+  await end
 })

@@ -1,10 +1,14 @@
 import { once } from 'node:events'
 import { startNodeProcess } from '../modules/base/node-process'
+import { within } from '../shared/time-limit'
 import type { PrintService } from './questions'
 import { ProcessEnded, RemoteService } from './remote-service'
 
 /** Each open question keeps one. */
 const THREADS = { UV_THREADPOOL_SIZE: '64' }
+
+/** A slow PC takes some seconds. A virus scanner can hold it for good. */
+const START_LIMIT_MS = 30_000
 
 /**
  * A print service that hangs keeps each thread that asks it. There are few, which also read files, and a program
@@ -20,7 +24,11 @@ export function askThrough(program: string, ownService: PrintService): PrintServ
       const isOver = once(child, 'exit').then(([code]) => {
         throw new Error(`exit code ${code}`)
       })
-      await Promise.race([once(child, 'message'), isOver])
+      const isReady = Promise.race([once(child, 'message'), isOver])
+      if (!(await within(START_LIMIT_MS, isReady, undefined))) {
+        child.kill('SIGKILL')
+        throw new Error('it does not get ready')
+      }
       return new RemoteService(child, () => {
         service = undefined
       })

@@ -44,7 +44,8 @@ export class RemoteService implements PrintService {
     const id = this.nextId++
     await this.ask({ id, ask: 'watchArrivals', printerName })
     return {
-      hasCome: () => this.arrived.has(id),
+      // What came since its end nobody has noticed.
+      hasCome: () => this.isOver || this.arrived.has(id),
       close: () => this.send({ id, ask: 'endWatch', printerName }),
     }
   }

@@ -15,7 +15,7 @@ answerQuestions({
     return [{ JobId: process.pid, Document: printerName } as SpoolerJob]
   },
   isPaused: async (printerName) => printerName === 'paused',
-  async watchArrivals() {
-    return { hasCome: () => true, close: () => {} }
+  async watchArrivals(printerName) {
+    return { hasCome: () => printerName !== 'quiet', close: () => {} }
   },
 })
