@@ -267,6 +267,14 @@ describe('a job of which no page is out', () => {
       printed,
     ],
     [
+      'had its last page in the printer, which took its time for it',
+      [
+        [0, [{ ...waits, PagesPrinted: 3 }]],
+        [20_000, []],
+      ],
+      printed,
+    ],
+    [
       'is kept there as printed',
       [
         [0, [waits]],
@@ -291,7 +299,7 @@ describe('a job of which no page is out', () => {
 
   test.each<[string, Course, object]>([
     [
-      'is through, though Windows only says that it takes it off the list',
+      'is through, though Windows only says that it takes it off the list, and its driver counts none',
       [
         [0, [waits]],
         [5000, [{ ...waits, Status: 0x4 }]],
@@ -324,7 +332,24 @@ describe('a job of which no page is out', () => {
       ],
       deleted,
     ],
-  ])('because its driver counts none, and that %s', async (_what, course, end) => {
+    [
+      'is through with its last page after a while, though Windows only says that it takes it off the list',
+      [
+        [0, [{ ...waits, PagesPrinted: 3 }]],
+        [40_000, [{ ...waits, PagesPrinted: 3, Status: 0x4 }]],
+        [41_000, []],
+      ],
+      printed,
+    ],
+    [
+      'is deleted with its last page at an empty tray',
+      [
+        [0, [{ ...waits, PagesPrinted: 3 }]],
+        [40_000, [{ ...waits, PagesPrinted: 3, Status: 0x14 }]],
+      ],
+      deleted,
+    ],
+  ])('and that %s', async (_what, course, end) => {
     expect((await follow(course))[0]).toEqual(end)
   })
 
