@@ -207,6 +207,16 @@ describe('a job of which no page is out', () => {
       6002,
     ],
     [
+      'is followed on as long where Windows is to keep it afterwards',
+      [
+        [0, [{ ...untouched, Status: 0x2000 }]],
+        [minutes(90), [{ ...waits, Status: 0x2010 }]],
+        [minutes(100), [{ ...waits, Status: 0x2080 }]],
+      ],
+      printed,
+      6002,
+    ],
+    [
       'waits on while somebody has paused it in Windows',
       [
         [0, [{ ...waits, Status: 0x1 }]],

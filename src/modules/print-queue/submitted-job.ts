@@ -22,12 +22,17 @@ export const JOB_STATUS = {
   BLOCKED: 0x200,
   USER_INTERVENTION: 0x400,
   SENT: 0x1000,
+  RETAINED: 0x2000,
   RENDERING: 0x4000,
 } as const
 
-/** All that Windows says of a job that has not had its turn. */
+/** All that Windows says of a job that has not had its turn. That it is to keep it afterwards it may say before. */
 const WAITING =
-  JOB_STATUS.DELETING | JOB_STATUS.DELETED | JOB_STATUS.SPOOLING | JOB_STATUS.RENDERING
+  JOB_STATUS.DELETING |
+  JOB_STATUS.DELETED |
+  JOB_STATUS.SPOOLING |
+  JOB_STATUS.RENDERING |
+  JOB_STATUS.RETAINED
 
 export const hasStatus = (job: ListedJob, ...words: (keyof typeof JOB_STATUS)[]) =>
   words.some((word) => (Number(job.Status) & JOB_STATUS[word]) !== 0)

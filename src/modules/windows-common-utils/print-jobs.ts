@@ -47,7 +47,7 @@ export function parsePrintJobsText(text: string): PrintJobList {
 }
 
 /** All words that Windows has for a job that has not had its turn. */
-export const WAITING_JOB = '^(Normal|Spooling|Rendering\\w*|Deleting|Deleted|, )*$'
+export const WAITING_JOB = '^(Normal|Spooling|Rendering\\w*|Deleting|Deleted|Retained|, )*$'
 
 /**
  * Success means that PowerShell ended well, not that there was such a job. What it found it describes in its
