@@ -1,4 +1,4 @@
-import type { BrowserWindow } from 'electron'
+import { app, type BrowserWindow } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { HandedOverJob, OrderItem, PrintTask } from '../../shared/records/print-task'
 import { RECORD_TYPES } from '../../shared/records/queue-data'
@@ -188,6 +188,28 @@ test('what the viewer hands over while the question is open is not printed again
   }
   const order = { items: one, handedOver: [note([0], { isUnderWay: true })] }
   expect(await start(order, true, [5000, end])).toEqual({ ...printed, isAsked: true })
+})
+
+test('what the print service forgets with its end while a viewer hands it over does not count as printed', async () => {
+  printer = [job(5, spooling)]
+  let isThere = true
+  shop.handler._printersNativeModule = {
+    listActiveJobs() {
+      if (isThere) return printer
+      throw new Error('RPC server is unavailable')
+    },
+  }
+  const stop = () => {
+    isThere = false
+    printer = []
+    setTimeout(() => (isThere = true), 3000)
+  }
+  // Its viewer ends with the print service.
+  const begun = { isUnderWay: true, hasEntered: true, viewer: 2 ** 30, version: app.getVersion() }
+  const startedAt = new Date().toISOString()
+  const order = { startedAt, items: one, handedOver: [note([0], begun)] }
+  const asked = { ...outcome, place: 'failed', items: 'failed' }
+  expect(await start(order, true, [5000, stop])).toEqual(asked)
 })
 
 test('the rest of an order waits in a paused queue once its first part is out', async () => {

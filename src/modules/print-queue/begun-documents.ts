@@ -7,6 +7,7 @@ import { delay } from '../../shared/time-limit'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { isListed } from '../windows-common-utils/listed-printers'
 import { isAtWork } from './earlier-viewers'
+import { NoAnswer } from './patient-job-list'
 import { printerOf } from './queue-ops'
 import { isDeleting, isSpooling, jobIdOf, SubmittedJob } from './submitted-job'
 import type { ListedJob } from './types'
@@ -40,16 +41,18 @@ export async function findDocuments(
   notes: HandedOverJob[],
 ): Promise<BegunDocument[] | undefined> {
   if (!handler._printersNativeModule) return undefined
+  const begun = notes.filter(({ isWhole }) => !isWhole)
   try {
     // First: the job of a viewer that ends just now is listed from then on.
-    const begun = notes.filter(({ isWhole }) => !isWhole)
     const atWork = new Set<HandedOverJob>()
     for (const note of begun) if (await isAtWork(handler, note)) atWork.add(note)
     // Whoever waits for the same printer looks at the same time.
     const since = performance.now() - (begun.length ? 0 : LOOK_INTERVAL_MS / 2)
     const listed = await handler._printerLooks.jobs.since(since, printerOf(task)).answer
     return notes.map((note) => findDocument(handler, task, note, listed, atWork.has(note)))
-  } catch {
+  } catch (error) {
+    // A print service that ends forgets what it has not got whole, and its viewer ends, too.
+    if (!(error instanceof NoAnswer)) for (const note of begun) note.hasEntered = false
     return undefined
   }
 }
