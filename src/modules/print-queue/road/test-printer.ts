@@ -7,6 +7,7 @@ import { type Pace, TestViewer } from './test-viewer'
 export const HABITS = [
   'none',
   'counts no pages',
+  'counts only what it gets',
   'counts copies',
   'renames jobs',
   'keeps printed jobs',
@@ -28,6 +29,8 @@ interface PrinterJob {
   isSent?: true
   /** milliseconds until Windows lets go of it, since somebody deletes it */
   leaves?: number
+  /** its last page was out */
+  endedAt?: number
   /** its printer was removed, and Windows prints it all the same */
   isHidden?: true
 }
@@ -37,6 +40,9 @@ const PAGE_MS = 500
 const PAGE_BYTES = 50_000
 /** The printer has a part of it, and is told to forget that. */
 const DELETION_MS = 1000
+/** So long Windows lists a job that is through, as "deleting", "deleted" or "printed", or several of these. */
+const LEAVING_MS = 1000
+const LEAVING = [0x4, 0x84, 0x104, 0x184]
 /** So many printed jobs stay in the list of a printer that keeps them. */
 const KEPT_JOBS = 5
 
@@ -168,7 +174,7 @@ export class TestPrinter {
   standstillOf(name: string) {
     const [job] = this.look()
     if (!job?.sheets.includes(name) || !this.hasTurn(job)) return 0
-    return now() - (this.habit === 'counts no pages' ? this.turnAt : this.movedAt)
+    return now() - (/no pages|only/.test(this.habit) ? this.turnAt : this.movedAt)
   }
 
   /** So many jobs have come so far. */
@@ -181,16 +187,22 @@ export class TestPrinter {
   get jobs(): ListedJob[] {
     const { habit } = this
     const queued = this.look().filter(({ isHidden }) => !isHidden)
-    const printed = habit === 'keeps printed jobs' ? this.printed.slice(-KEPT_JOBS) : []
-    return [...printed, ...queued].map((job) => ({
+    return [...this.listedOn, ...queued].map((job) => ({
       Id: job.id,
       Document: habit === 'renames jobs' ? 'Document' : job.document,
-      Status: printed.includes(job) ? STATUS.PRINTED : this.statusOf(job),
+      Status: this.statusOf(job),
       Size: job.viewer.pagesSent * PAGE_BYTES,
       ...(habit === 'counts no pages'
         ? { TotalPages: 0, PagesPrinted: 0 }
         : { TotalPages: job.viewer.pagesSent, PagesPrinted: this.pagesPrinted(job) }),
     }))
+  }
+
+  /** They are through, and still in the list. */
+  private get listedOn() {
+    const last = this.printed.slice(-KEPT_JOBS)
+    if (this.habit === 'keeps printed jobs') return last
+    return last.filter(({ endedAt = 0 }) => now() - endedAt < LEAVING_MS)
   }
 
   /** A program begins to print there. */
@@ -272,12 +284,15 @@ export class TestPrinter {
   }
 
   private statusOf(job: PrinterJob) {
+    if (job.endedAt !== undefined)
+      return this.habit === 'keeps printed jobs' ? STATUS.PRINTED : LEAVING[job.id % LEAVING.length]
     const isAtWork = job.viewer.isHandingOver ? STATUS.SPOOLING : 0
     return isAtWork | (this.hasTurn(job) ? STATUS.PRINTING : 0) | (job.leaves ? STATUS.DELETING : 0)
   }
 
   /** Windows counts a page when it begins to send it, not when it is out. */
   private pagesPrinted(job: PrinterJob) {
+    if (this.habit === 'counts only what it gets') return 0
     const sent = Math.floor(job.printed / PAGE_MS) + (this.hasTurn(job) ? 1 : 0)
     return Math.min(job.viewer.pagesSent, sent)
   }
@@ -317,7 +332,10 @@ export class TestPrinter {
     const entered = this.coming.filter(({ viewer }) => viewer.hasEntered)
     this.coming = this.coming.filter((job) => !entered.includes(job))
     for (const job of entered) {
-      while ([...this.queue, ...this.printed].some(({ id }) => id === this.nextId)) this.nextId++
+      while (
+        [...this.queue, ...this.printed.slice(-KEPT_JOBS)].some(({ id }) => id === this.nextId)
+      )
+        this.nextId++
       job.id = this.nextId++
       this.entered++
       this.queue.push(job)
@@ -326,6 +344,7 @@ export class TestPrinter {
 
   private end(job: PrinterJob) {
     if (job.leaves !== undefined) return
+    job.endedAt = now()
     this.printed.push(job)
     if (isWhole(job)) this.ledger.layIntoTray(job.sheets)
     else for (const name of job.sheets) this.waste.add(name)
