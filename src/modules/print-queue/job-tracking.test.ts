@@ -121,6 +121,24 @@ describe('a job that meets a fault of its printer', () => {
     expect(cancel).not.toHaveBeenCalled()
   })
 
+  test('is not deleted while others come out before it, though Windows still tells of the fault', async () => {
+    vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors').mockResolvedValue(jam)
+    const cancel = vi.spyOn(WindowsCommonUtils, 'cancelPrintJob')
+    const start = Date.now()
+    // Each takes four seconds, and stays in the list for one more.
+    const statusAt = (seconds: number) => (seconds < 0 ? 0 : seconds < 4 ? PRINTING : 0x84)
+    const listActiveJobs = () => {
+      const seconds = (Date.now() - start) / 1000
+      return [1, 2, 3]
+        .map((JobId) => ({ JobId, ...SENT, Status: statusAt(seconds - 4 * (JobId - 1)) }))
+        .filter(({ JobId }) => seconds < 4 * JobId + 1)
+    }
+    handler._printersNativeModule = { listActiveJobs }
+    const end = handler._confirmPrintJobAfterSubmit('Laser', new Set([1, 2]))
+    expect(await windUntilDone(end)).toEqual(printed)
+    expect(cancel).not.toHaveBeenCalled()
+  })
+
   test('stays for half an hour while it is the next one, so that the driver goes on telling', async () => {
     const start = Date.now()
     expect(await fail(waits, '2', '')).toMatchObject(failed)

@@ -3,6 +3,7 @@ import { thisPc } from '../../../sim/pc'
 import { changePrinter } from '../../../sim/printers'
 import type { PrinterState } from '../../../sim/printers/fresh'
 import { windUntilDone } from '../test-tools/wind-on'
+import { WindowsCommonUtils } from '../windows-common-utils'
 import { BusyShop, beginShift, endShift, setUpPrinting } from './test-busy-shop'
 
 const LASER = 'Laser'
@@ -99,6 +100,26 @@ test.each(sources)(
     shop.set('ready')
     await shop.pass(60)
     expect(shop.store.getRecords().success).toHaveLength(2)
+  },
+)
+
+test.each(sources)(
+  'a fault that Windows still tells of once it is over is told no more when pages come out, by %s',
+  async (source) => {
+    const { shop, tells } = await open(source)
+    shop.set('jam')
+    await shop.pass(20)
+    const jam = await windUntilDone(WindowsCommonUtils.checkPrinterErrors(LASER))
+    vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors').mockResolvedValue(jam)
+    changePrinter(thisPc(), LASER, { state: 'ready', pageMs: 12_000 })
+    // The next page tells that it is over.
+    await shop.pass(14)
+    const told = new Set()
+    for (let second = 0; second < 30; second++) {
+      told.add(tells().join())
+      await shop.pass(1)
+    }
+    expect([...told]).toEqual([',1'])
   },
 )
 

@@ -8,6 +8,8 @@ import type { ListedJob } from './types'
 const LASTING_MS = 4990
 /** Windows' own parts tell of a fault one after the other. */
 const CHECKS_OF_NEWS = 3
+/** Windows may tell of a fault for minutes after it is over. The next page takes less, whatever the last one took. */
+const LONGEST_PAGE_MS = 60_000
 const PAUSED = '打印机已在 Windows 中暂停，请在 Windows 中恢复打印'
 
 /** A look at the printer itself. */
@@ -39,6 +41,13 @@ export class Standstill {
   /** the first check that told of a fault, when all since then did */
   private since: number | undefined
   private isShown = false
+  private movedAt = performance.now()
+  /** what the last page took */
+  private pageMs = 0
+  /** what the last check told */
+  private told: string | undefined
+  /** A page came out after Windows had told of it, and it still does. */
+  private disproved: { cause: string; at: number } | undefined
 
   constructor(
     private readonly handler: Handler,
@@ -53,6 +62,8 @@ export class Standstill {
   /** All jobs of the printer: the order's own may be behind others. */
   see(jobs: ListedJob[]) {
     if (hasGoneOn(this.before, jobs)) {
+      this.pageMs = performance.now() - this.movedAt
+      this.movedAt += this.pageMs
       this.hasGoneOn = true
       this.wasWell = true
       this.end()
@@ -69,17 +80,28 @@ export class Standstill {
     const isExplained = this.before.some(isStopped) === (fault !== undefined)
     this.checksDue = isExplained ? 0 : Math.max(0, this.checksDue - 1)
     const cause = fault ?? causeOf(this.before.find(isPending), shortage)
-    this.since = cause === undefined ? undefined : (this.since ?? at)
     this.wasWell ||= cause === undefined
-    // Windows may tell of a fault for some seconds after somebody has cleared it.
     const isOver = this.hasGoneOn
     this.hasGoneOn = false
-    if (isOver) return undefined
+    this.doubt(cause, at, isOver)
+    const isFault = cause !== undefined && !this.disproved
+    this.since = isFault ? (this.since ?? at) : undefined
+    if (isOver || this.disproved) return undefined
     this.show(cause ?? (isPaused ? PAUSED : undefined))
     if (this.since === undefined || (this.wasWell && at - this.since < LASTING_MS)) return undefined
     // Its order may wait for half an hour, and somebody has to go there.
     this.handler._triggerPrinterAlert(this.printerName)
     return fault === undefined ? undefined : { fault, since: this.since }
+  }
+
+  private doubt(cause: string | undefined, at: number, isOver: boolean) {
+    const { disproved } = this
+    // A printer takes some pages into its memory also when its tray is empty.
+    const patience = Math.min(2 * this.pageMs, LONGEST_PAGE_MS)
+    const isNew = cause !== disproved?.cause
+    if (isNew || (disproved && at - disproved.at > patience)) this.disproved = undefined
+    if (isOver && cause !== undefined && cause === this.told) this.disproved = { cause, at }
+    this.told = cause
   }
 
   /** Pages come out, or nobody waits for them any more. */
@@ -113,7 +135,8 @@ function hasGoneOn(before: ListedJob[], jobs: ListedJob[]) {
   return before.some((job) => {
     if (!isPending(job) || !hasBegun(job)) return false
     const later = now.get(jobIdOf(job))
-    if (!later || !isPending(later)) return !later || !isDeleting(later)
+    if (!later || !isPending(later))
+      return !later || !isDeleting(later) || hasStatus(later, 'PRINTED', 'SENT')
     return Number(later.PagesPrinted) > Math.max(1, Number(job.PagesPrinted))
   })
 }
