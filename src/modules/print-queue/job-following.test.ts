@@ -7,7 +7,7 @@ import type { InstalledPrinter } from '../../../sim/printers/fresh'
 import { listedPrinters, printFile, takeOut } from '../../../sim/printers/print-system.cjs'
 import { testPages } from '../../../sim/printers/test-page'
 import { removePrintJob } from '../../../sim/printers/windows-view.cjs'
-import { changeWindowsState } from '../../../sim/windows/state'
+import { addCommandFault, changeWindowsState } from '../../../sim/windows/state'
 import { BusyShop, beginShift, endShift, setUpPrinting } from './test-busy-shop'
 import type { PrinterJobList } from './types'
 
@@ -168,3 +168,17 @@ test.each([
     expect(shop.store.queue).toEqual([])
   },
 )
+
+test("somebody else's document is not deleted when the viewer of an order hangs, and the driver counts no pages", async () => {
+  const shop = new BusyShop('go', [{ name: LASER, countsPages: false, pageMs: 90_000 }])
+  addCommandFault(pc.windows, { command: 'pdf-viewer', hang: true, times: 1 })
+  const letter = path.join(pc.temp, 'letter of the shopkeeper.pdf')
+  fs.writeFileSync(letter, await testPages(2))
+  await shop.pass(5)
+  await shop.take(1, true)
+  await shop.pass(10)
+  void printFile(['-print-to', LASER, '-silent', letter])
+  await shop.pass(400)
+  const paper = takeOut(pc.root, LASER).filter(({ document }) => document.includes('letter'))
+  expect(paper).toMatchObject([{ pagesOut: 2 }])
+})

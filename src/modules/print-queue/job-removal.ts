@@ -5,7 +5,7 @@ import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { WindowsCommonUtils } from '../windows-common-utils'
 import { WAITING_JOB } from '../windows-common-utils/print-jobs'
 import type { CommandResult } from '../windows-common-utils/types'
-import { isDeleting, isPending, JOB_STATUS, jobIdOf, type SubmittedJob } from './submitted-job'
+import { isPending, isTakenAway, JOB_STATUS, jobIdOf, type SubmittedJob } from './submitted-job'
 import type { ListedJob } from './types'
 
 const MAX_ATTEMPTS = 3
@@ -42,7 +42,7 @@ export async function removeJob(
     const listed = await listJobs(handler, printerName, job)
     if (job.isMixedUp) break
     // The viewer, or the shopkeeper, has been faster.
-    wasThere ||= listed?.some(isDeleting) === true
+    wasThere ||= listed?.some(isTakenAway) === true
     const pending = listed?.filter(isPending)
     if (unlessBegun && pending?.length && !job.isUntouched) return 'begun'
     // Windows has taken the deletion, and its spooler does not answer any more.

@@ -104,6 +104,22 @@ describe('a job that meets a fault of its printer', () => {
     expect(deletions).toBe(1)
   })
 
+  test('that came out meanwhile is printed, also while Windows takes it off the list', async () => {
+    vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors').mockResolvedValue(jam)
+    const spared = { success: true, stdout: '', stderr: '' } as const
+    let own = { Status: 0, TotalPages: 1, PagesPrinted: 0 }
+    let isListed = true
+    vi.spyOn(WindowsCommonUtils, 'cancelPrintJob').mockImplementation(async () => {
+      own = { ...SENT, Status: 0x184 }
+      setTimeout(() => (isListed = false), 1000)
+      return spared
+    })
+    const listActiveJobs = () => [{ JobId: 1, ...own }, ...(isListed ? [{ JobId: 2, ...own }] : [])]
+    handler._printersNativeModule = { listActiveJobs }
+    const end = handler._confirmPrintJobAfterSubmit('Laser', new Set([1]))
+    expect(await windUntilDone(end)).toEqual(printed)
+  })
+
   test('and cannot be seen after its deletion has failed', async () => {
     expect(await fail(waits, '1 2', 'fails')).toMatchObject(failed)
   })
