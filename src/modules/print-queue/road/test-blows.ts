@@ -2,6 +2,7 @@ import { vi } from 'vitest'
 import { delay } from '../../../shared/time-limit'
 import type { MemoryDisk } from '../../test-tools/memory-disk'
 import { pick } from '../../test-tools/random-numbers'
+import { now } from './test-clock'
 import type { TestPrinter } from './test-printer'
 import type { TestShop } from './test-shop'
 
@@ -34,9 +35,12 @@ export function hangSpooler({ random, ledger, printers }: TestShop) {
   for (const printer of random() < 0.5 ? printers : [pick(random, printers)]) printer.fallSilent(ms)
 }
 
+/** It looks at them at least so often while it waits for one. */
+const LOOK_MS = 2500
+
 /** The program sees what happens to the printer's jobs. */
-const isWatched = ({ isSpoolerThere }: TestShop, { silence, habit }: TestPrinter) =>
-  isSpoolerThere && !silence && habit !== 'answers late'
+const isWatched = ({ isSpoolerThere }: TestShop, { silence, habit, lookedAt }: TestPrinter) =>
+  isSpoolerThere && !silence && habit !== 'answers late' && now() - lookedAt < LOOK_MS
 
 /** The shopkeeper deletes one job in Windows' own window, or all of them. Some pause the printer for that. */
 export function clearJobs(shop: TestShop, printer: TestPrinter) {

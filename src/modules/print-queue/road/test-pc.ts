@@ -7,6 +7,7 @@ import { delay } from '../../../shared/time-limit'
 import type { FileCopies } from '../../pdf-worker/protocol'
 import { hasBegun } from '../submitted-job'
 import type { PrinterJobList } from '../types'
+import { now } from './test-clock'
 import type { TestPrinter } from './test-printer'
 import type { Pace, TestViewer } from './test-viewer'
 
@@ -133,6 +134,7 @@ export function testPc(world: World) {
       const isClosed = isAway || !isInstalled || !world.isSpoolerThere
       if (isClosed || random() < 0.001) throw new Error('cannot open')
       if (habit === 'answers late') await delay(LATE_MS)
+      printer(name).lookedAt = now()
       return jobs
     },
     async isPaused(name) {

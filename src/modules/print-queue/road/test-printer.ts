@@ -54,6 +54,8 @@ export class TestPrinter {
   habit: Habit = 'none'
   /** deleted while Windows sent them: nobody can tell whether something came out */
   readonly brokenOff: string[] = []
+  /** when the program last saw its jobs */
+  lookedAt = Number.NEGATIVE_INFINITY
   /** the program has asked for its jobs, and got no answer */
   isOutOfSight = false
   /** of these parts only the first pages came out */
