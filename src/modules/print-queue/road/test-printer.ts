@@ -40,9 +40,9 @@ const PAGE_MS = 500
 const PAGE_BYTES = 50_000
 /** The printer has a part of it, and is told to forget that. */
 const DELETION_MS = 1000
-/** So long Windows lists a job that is through, as "deleting", "deleted" or "printed", or several of these. */
+/** So long Windows lists a job that is through, as "printed" and "deleting", perhaps also as "deleted". */
 const LEAVING_MS = 1000
-const LEAVING = [0x4, 0x84, 0x104, 0x184]
+const LEAVING = [0x84, 0x184]
 /** So many printed jobs stay in the list of a printer that keeps them. */
 const KEPT_JOBS = 5
 
