@@ -1,15 +1,10 @@
 import { withoutPc } from '../../shared/printer-host'
 import { printerKey } from '../windows-common-utils/caches'
 import type { PrinterHealthChecker } from '.'
-import { networkHost } from './network-host'
-import { statusConfirmation } from './status-confirmation'
-import { statusVerdicts } from './status-verdicts'
 import type { GateProbeConfig, ProbeResult } from './types'
-import { watchProbe } from './watch-probe'
-import { windowsProbe } from './windows-probe'
 
 /** Finds out what state a printer is in. */
-const probe = {
+export const probe = {
   detectWindowsPrinterStatus(
     this: PrinterHealthChecker,
     printerName: string,
@@ -46,21 +41,3 @@ const probe = {
     return this._networkPrinters.has(printerKey(printerName))
   },
 }
-
-export const probeGroups = [
-  ...[probe, watchProbe, windowsProbe],
-  ...[networkHost, statusVerdicts, statusConfirmation],
-]
-type Probe = typeof probe
-type WatchProbe = typeof watchProbe
-type WindowsProbe = typeof windowsProbe
-type NetworkHost = typeof networkHost
-type StatusVerdicts = typeof statusVerdicts
-type StatusConfirmation = typeof statusConfirmation
-export interface ProbeGroup
-  extends Probe,
-    WatchProbe,
-    WindowsProbe,
-    NetworkHost,
-    StatusVerdicts,
-    StatusConfirmation {}
