@@ -83,7 +83,6 @@ export const archiveStats = {
       ...(task.group_id != null && { group_id: task.group_id }),
       // By which the customer asks for it when it prints again.
       ...(task.pickup_code && !isPhoto && { pickup_code: task.pickup_code }),
-      ...(task.reportsDue && { reportsDue: true }),
       ...(task.pushed_at && { pushed_at: task.pushed_at }),
       ...(task.manual_retry_count != null && { manual_retry_count: task.manual_retry_count }),
     }

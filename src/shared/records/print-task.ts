@@ -144,8 +144,6 @@ export interface PrintTask {
   wasProcessing?: boolean
   /** how many of its runs ended in an unexpected fault */
   faultyRuns?: number
-  /** how earlier versions noted with the task that the cloud may not know how its items ended */
-  reportsDue?: boolean
   /** a record that was deleted here, out of sight until the cloud knows what was printed of it */
   isRemoved?: boolean
   /** while it prints, and after a stop in the middle of that */
