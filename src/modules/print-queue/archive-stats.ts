@@ -50,6 +50,10 @@ export const archiveStats = {
     return text.length > MAX_ERROR_LENGTH ? `${text.slice(0, MAX_ERROR_LENGTH)}...` : text
   },
 
+  /**
+   * What a record may not carry: the time of the order's creation, by which `auto-print/record-ageing.ts` would drop it
+   * early, and marks of a run, which would hold for the next one when the order comes back.
+   */
   _buildArchiveEntry(
     this: AutoPrintQueueHandlerV2,
     task: PrintTask,

@@ -36,7 +36,10 @@ export const queueLifecycle = {
     return tellClient(this, '同步任务到内存队列失败:', (store) => store.updateTask(taskId, updates))
   },
 
-  /** Also wakes the printers of a queue that runs already. While the program ends nothing begins. */
+  /**
+   * Ends a pause, too: whoever only means to wake the printers calls `startAllPrinterQueues`, and leaves a paused
+   * queue alone. While the program ends nothing begins.
+   */
   start(this: Handler): QueueReply {
     this.isPaused = this.hasEnded
     this.hasRun = true

@@ -41,6 +41,7 @@ export async function photoToPdf(task: PdfTasks['convertImage']): Promise<string
     popGraphicsState(),
   )
 
+  // A count would be the same in other threads, and print one photo in the place of another.
   const random = Math.random().toString(36).slice(2, 8).padEnd(6, '0')
   const file = path.join(task.tempDir, 'photo-print-pdfs', `photo_${Date.now()}_${random}.pdf`)
   await writeResult(file, await pdf.save())

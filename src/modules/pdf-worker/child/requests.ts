@@ -10,6 +10,7 @@ import { Unwritten } from './write-result'
 
 type Answer = Omit<Extract<PdfWorkerReply, { ok: true }>, 'id' | 'ok'>
 
+/** Several threads carry them out at once, which have files in common, but no variable. */
 const tasks: { [Type in PdfTaskType]: (task: PdfTasks[Type]) => Promise<Answer> } = {
   process: async (task) => ({ pageCount: await processFile(task) }),
   merge: async (task) => {
