@@ -6,8 +6,8 @@ import { LOG_ACTIONS } from '../base/log-actions'
 import { logError } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { PRINT_RETENTION_MS } from '../task-store/record-limits'
+import { isSpent, isTouched } from '../task-store/task-states'
 import type { UnifiedQueueManager } from '../unified-queue-manager'
-import { isSpent } from './item-states'
 import { printerOf } from './queue-ops'
 import { returnToQueue } from './return-to-queue'
 
@@ -124,8 +124,6 @@ export const failedRetry = {
 
   /** "printer_related" alone does not say that: it is also written when a job fails half-way. */
   _isRevivablePrinterFailure({ items = [] }: PrintTask): boolean {
-    const isTouched = (item: OrderItem) =>
-      item.status === 'completed' || item.print_started_time || isSpent(item)
     const failedForPrinter = ({ status, error_type }: OrderItem) =>
       status === 'failed' && error_type === 'printer_related'
     return items.some(failedForPrinter) && !items.some(isTouched)

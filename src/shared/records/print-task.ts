@@ -41,11 +41,13 @@ export interface OrderItem extends Partial<PrintParams> {
   /** the downloaded file on this computer */
   print_url?: string
   status?: OrderItemStatus
+  /** null again when its printer got nothing of it: `isTouched` */
   print_started_time?: string | null
   print_completed_time?: string | null
   error_message?: string | null
   error_type?: OrderItemErrorType | null
   error_code?: number | string | null
+  /** 3 also stands for what only the operator prints again: `isSpent` */
   retry_count?: number
   /** it has ended, and the cloud has to hear of it; false: it has heard */
   reportDue?: boolean
