@@ -102,7 +102,7 @@ test('a notice that the cloud refuses waits longer each time, is never dropped a
   expect([stored(), logged('info').length]).toEqual([[], 1])
 })
 
-test('a deleted order stays deleted until it is pushed anew, which takes its notice back', async () => {
+test('a deleted order stays deleted until it is pushed anew, which ends its notice', async () => {
   const outbox = new OrderAbandon()
   const part = (group_id: number, pushed_at: string) => ({ order_id: 7, group_id, pushed_at })
   outbox.addAbandon(7)
@@ -114,7 +114,7 @@ test('a deleted order stays deleted until it is pushed anew, which takes its not
   expect(outbox.hear(part(2, 'noon'))).toBe('is given up')
   expect(outbox.getPendingCount()).toBe(1)
   expect(outbox.hear(part(2, 'later'))).toBe('is wanted')
-  await outbox.whenTakenBack(7)
+  await outbox.whenWantedAgain(7)
   expect([stored(), outbox.getPendingCount()]).toEqual([[], 0])
 })
 

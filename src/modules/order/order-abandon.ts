@@ -36,7 +36,7 @@ export class OrderAbandon {
   /** arrived a moment ago */
   private readonly delivered = new Set<AbandonEntry>()
   /** orders that came anew, whose notices may still be on disk */
-  private readonly takenBack = new Set<string>()
+  private readonly wantedAgain = new Set<string>()
   private terminalId = ''
   private deviceId = ''
   private initialized = false
@@ -96,7 +96,7 @@ export class OrderAbandon {
 
   /**
    * What is to become of a push that has just come. One from before the deletion is still given up. A newer one
-   * takes the notice back; when that is on its way to the cloud, only the cloud can tell which came first.
+   * ends the notice; when that is on its way to the cloud, only the cloud can tell which came first.
    */
   hear(push: OrderPart): 'is wanted' | 'is given up' | 'is unsure' {
     const notices = this.noticesOf(push)
@@ -112,7 +112,7 @@ export class OrderAbandon {
       notice.parts = notice.parts?.filter((part) => !isMeant(part)) ?? []
     this.pendingList = this.pendingList.filter(isValid)
     if (notices.length) {
-      this.takenBack.add(String(push.order_id))
+      this.wantedAgain.add(String(push.order_id))
       this._savePending()
     }
     return isUnsure ? 'is unsure' : 'is wanted'
@@ -131,10 +131,10 @@ export class OrderAbandon {
    * Completes when the disk knows that an order is not given up any more. A file that nobody can write must not
    * hold up the shop's orders.
    */
-  async whenTakenBack(orderId: OrderId): Promise<void> {
-    if (!this.takenBack.has(String(orderId))) return
+  async whenWantedAgain(orderId: OrderId): Promise<void> {
+    if (!this.wantedAgain.has(String(orderId))) return
     if (this.file?.isUnsaved) await within(LONGEST_WRITE_MS, this.file.written(), undefined)
-    this.takenBack.delete(String(orderId))
+    this.wantedAgain.delete(String(orderId))
   }
 
   /** Sends one batch of the notices that are due, and sees to the rest by a timer. */

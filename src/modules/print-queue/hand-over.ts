@@ -125,7 +125,7 @@ export class HandOver {
    * Windows is about to be told to delete it, or has never got it. Tells whether the disk knows: after a stop a
    * deleted document must not count as printed. Until it is gone it may come out.
    */
-  async noteTakenBack(): Promise<boolean> {
+  async noteDeleted(): Promise<boolean> {
     this.handler._handOvers.forget(this)
     if (!this.note.isWhole && !this.note.isUnderWay) return true
     this.note.isWhole = false

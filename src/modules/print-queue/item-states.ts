@@ -8,8 +8,8 @@ const now = () => new Date().toISOString()
 export const itemsOf = (jobs: TaskPrintJob[]) => jobs.flatMap(({ orderItem }) => orderItem ?? [])
 
 /**
- * The documents go to the printer now. Nobody waits for the cloud to hear of it. Gives what takes the start
- * back when the printer was given nothing: such an order may print by itself once the printer is well.
+ * The documents go to the printer now. Nobody waits for the cloud to hear of it. Gives what undoes the
+ * start when the printer was given nothing: such an order may print by itself once the printer is well.
  */
 export function announceStart(handler: Handler, task: PrintTask, jobs: TaskPrintJob[]) {
   const items = itemsOf(jobs)

@@ -97,7 +97,7 @@ export class JobFollower {
     if (this.job?.hasEntered !== false) return unconfirmed('timeout_after_match')
     if (this.wasSilent) return unconfirmed(UNSEEN)
     // Its viewer has ended well, so that it would count as printed after a stop.
-    await this.job.handOver?.noteTakenBack()
+    await this.job.handOver?.noteDeleted()
     return unconfirmed('no_matching_printjob')
   }
 
@@ -231,7 +231,7 @@ export class JobFollower {
     const isUnwanted = isCancelled && (job.isWaiting || job.isUntouched)
     if (!(trouble || isUnwanted) || now < this.nextDeletionAt) return undefined
     // A stop would make it count as printed when the disk does not know. Until then it may as well come out.
-    if (!isCancelled && (await job.handOver?.noteTakenBack()) === false) {
+    if (!isCancelled && (await job.handOver?.noteDeleted()) === false) {
       job.handOver?.noteWhole(job.ids)
       this.nextDeletionAt = this.clock.now() + DELETION_PAUSE_MS
       this.until = this.nextDeletionAt + this.times.limitMs

@@ -52,7 +52,7 @@ export async function removeJob(
     }
     if (attempt === MAX_ATTEMPTS) break
     if (pending) isDeleted = true
-    if (pending?.length) await job.handOver?.noteTakenBack()
+    if (pending?.length) await job.handOver?.noteDeleted()
     for (const each of pending ?? []) {
       const id = jobIdOf(each) ?? ''
       const answer = await WindowsCommonUtils.cancelPrintJob(printerName, id, { unlessBegun })

@@ -57,7 +57,7 @@ async function withdraw(handler: Handler, task: PrintTask) {
  * Deletes what Windows has got half; nobody else may touch the task meanwhile. `isWanted`: what still comes may
  * come, since another try would bring its first pages once more.
  */
-export async function takeBackBegun(
+export async function deleteHalves(
   handler: Handler,
   taskId: string,
   isWanted: boolean,

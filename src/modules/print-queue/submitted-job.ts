@@ -42,7 +42,7 @@ export const isSpooling = (job: ListedJob) => hasStatus(job, 'SPOOLING')
 export const isDeleting = (job: ListedJob) => hasStatus(job, 'DELETING', 'DELETED')
 /**
  * Windows has still pages to send: it is neither being deleted, nor printed and kept in the list. What the
- * printer has whole cannot be taken back, however long it stands in the list.
+ * printer has whole cannot be deleted any more, however long it stands in the list.
  */
 export const isPending = (job: ListedJob) => !isDeleting(job) && !hasStatus(job, 'PRINTED', 'SENT')
 /** Its printer takes no more of it. */

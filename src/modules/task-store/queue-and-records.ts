@@ -177,7 +177,7 @@ export class QueueAndRecords {
 
   /** Whatever else the partner's file may still hold of an entry, it must lose against this one. */
   private outrankCopies(file: TaskFile) {
-    file.takeBack()
+    file.letGoOfOwn()
     const margin = file === this.recordsFile ? 1 : 0
     const outranked = file
       .doubles()

@@ -46,7 +46,7 @@ export class TaskFile extends LoadedFile {
   }
 
   /** What memory holds here again needs no keeping. */
-  takeBack() {
+  letGoOfOwn() {
     if (this.kept.size) this.lists.visit(({ id }) => this.kept.delete(id))
   }
 
@@ -120,7 +120,7 @@ export class TaskFile extends LoadedFile {
   }
 
   private prepareWrite() {
-    this.takeBack()
+    this.letGoOfOwn()
     const copies = this.copiesToWrite()
     const settled = new Map(this.partner.kept)
     this.surelyStored = new Map([...this.surelyStored].filter(([id]) => copies.has(id)))

@@ -9,7 +9,7 @@ const UNSEEN = 'its job or its printer was deleted when nobody could see that'
 export interface Part {
   /** a printer may get it: once, and again when somebody who knows of the first time has decided so */
   isDue: boolean
-  /** one has got it, and it was not taken back since */
+  /** one has got it, and it was not deleted since */
   isAtPrinter: boolean
   papers: number
   /** a printer has it, and its last page is still to come */
@@ -230,7 +230,7 @@ export class Ledger {
   /** Its job was deleted before it came out. */
   handBack(names: string[]) {
     for (const name of names) {
-      this.tell(name, 'is taken back from the printer')
+      this.tell(name, 'is deleted at the printer')
       const taken = { isDue: true, isAtPrinter: false, isAwaited: false }
       Object.assign(this.lookUp(name)[1], taken)
     }
