@@ -1,9 +1,9 @@
+import { mapWithConcurrency } from '../modules/base/bounded-concurrency'
 import type { FloatingNotification } from '../modules/notifications/floating-notification'
 import { completeFile, entriesOf } from '../modules/order/file-entry'
 import { inFolder, planOrderItems } from '../modules/order/order-items'
 import type { OrderLocalizer } from '../modules/order/order-localizer'
 import { buildPickupCodePath, isPhotoPrintOrder } from '../modules/order/task-paths'
-import { mapWithConcurrency } from '../modules/print-queue/bounded-concurrency'
 import type { CloudId } from '../shared/records/cloud'
 import type { OrderData, OrderFileInfo, OrderMessage } from '../shared/records/order-data'
 

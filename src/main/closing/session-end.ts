@@ -1,5 +1,5 @@
 import type { BrowserWindow } from 'electron'
-import { SPARED_AFTER_MS } from '../../modules/print-queue/hand-overs'
+import { SPARED_AFTER_MS } from '../../modules/print-queue/stop/hand-overs'
 import { saveOrders } from '../../quit'
 import { shellState } from '../../shell-state'
 import { attempt } from '../attempt'

@@ -4,7 +4,7 @@ import { LOG_ACTIONS } from '../base/log-actions'
 import { logError, logWarn } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { endInBackground } from './background-end'
-import { errandOf } from './errand'
+import { isAtFault, submitAsItCame } from './files/written-anew'
 import {
   announceStart,
   completeItem,
@@ -13,13 +13,13 @@ import {
   reportEnds,
   spendItem,
 } from './item-states'
+import { errandOf } from './jobs/errand'
+import { estimateMergedJob, waitForRest } from './jobs/printing-time'
+import { submitWithRetries } from './jobs/submit-with-retries'
 import type { PrintRun } from './print-run'
-import { estimateMergedJob, waitForRest } from './printing-time'
 import { endOfJob, isDoubtful, withFault } from './submissions'
-import { submitWithRetries } from './submit-with-retries'
 import { endTakenBack, isStillWanted } from './taken-back'
 import type { JobSnapshot, PrintSubmitResult, TaskExecutionResult, TaskPrintJob } from './types'
-import { isAtFault, submitAsItCame } from './written-anew'
 
 /** What the printer's queue has got for all documents together. */
 interface MergedSubmission {

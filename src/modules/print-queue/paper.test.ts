@@ -17,7 +17,7 @@ vi.mock('../pdf-worker/worker-program', async () => {
   return { WORKER_PROGRAM: buildWorkerProgram() }
 })
 // These printers are faster than any in a shop.
-vi.mock('./printing-time', async (load) => ({ ...(await load<object>()), waitForRest() {} }))
+vi.mock('./jobs/printing-time', async (load) => ({ ...(await load<object>()), waitForRest() {} }))
 
 const pc = thisPc()
 Object.assign(process, { resourcesPath: path.join(pc.program, 'resources') })

@@ -3,9 +3,9 @@ import { LOG_ACTIONS } from '../base/log-actions'
 import { logError, logWarn } from '../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../print-queue-handler'
 import { completeItem, countRetry, failItem, spendItem } from './item-states'
-import { CANCELLED, DELETED, UNSEEN } from './job-following'
+import { CANCELLED, DELETED, UNSEEN } from './jobs/job-following'
+import { isPostponed, type SubmitEnd } from './jobs/submit-end'
 import type { PrintRun } from './print-run'
-import { isPostponed, type SubmitEnd } from './submit-end'
 import type { JobConfirmResult, PrinterVerdict, PrintSubmitResult, TaskPrintJob } from './types'
 
 /** A document of the print list, and what became of it. */

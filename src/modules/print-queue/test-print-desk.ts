@@ -9,7 +9,7 @@ import { delay } from '../../shared/time-limit'
 import { AutoPrintQueueHandlerV2 } from '../print-queue-handler'
 import { MemoryDisk } from '../test-tools/memory-disk'
 import { silence } from '../test-tools/silence'
-import { hasHung } from './submit-end'
+import { hasHung } from './jobs/submit-end'
 import type { JobConfirmResult, PrintSubmitResult } from './types'
 
 export const PRINTER = 'Front Desk Laser'

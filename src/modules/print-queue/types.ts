@@ -1,6 +1,6 @@
 import type { OrderItem, PrintTask, PrintTaskStatus } from '../../shared/records/print-task'
 import type { QueueData } from '../../shared/records/queue-data'
-import type { SubmitEnd } from './submit-end'
+import type { SubmitEnd } from './jobs/submit-end'
 
 /** How one run of a task ended, for the loop of its printer. */
 export interface TaskExecutionResult {

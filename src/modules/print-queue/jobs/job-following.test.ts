@@ -1,0 +1,184 @@
+import fs from 'node:fs'
+import path from 'node:path'
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { thisPc } from '../../../../sim/pc'
+import { printerNow } from '../../../../sim/printers'
+import type { InstalledPrinter } from '../../../../sim/printers/fresh'
+import { listedPrinters, printFile, takeOut } from '../../../../sim/printers/print-system.cjs'
+import { testPages } from '../../../../sim/printers/test-page'
+import { removePrintJob } from '../../../../sim/printers/windows-view.cjs'
+import { addCommandFault, changeWindowsState } from '../../../../sim/windows/state'
+import { BusyShop, beginShift, endShift, setUpPrinting } from '../test-busy-shop'
+import type { PrinterJobList } from '../types'
+
+const pc = thisPc()
+const LASER = 'Laser'
+const SILENT = { delays: { fault: null } }
+
+vi.mock('../../windows-common-utils/listed-printers', () => ({
+  isListed: async (of: string) => listedPrinters(pc.root).some(({ name }) => name === of),
+}))
+
+beforeAll(setUpPrinting)
+beforeEach(beginShift)
+afterEach(endShift)
+
+/** Three orders, the first of nine pages; its tray runs empty in the middle. */
+async function runEmpty(printer: Partial<InstalledPrinter>) {
+  const shop = new BusyShop('go', [{ name: LASER, ...printer }])
+  await shop.pass(5)
+  const orders = (await shop.take(3, true)).map(({ id }) => id)
+  await shop.pass(8)
+  shop.set('out of paper')
+  await shop.pass(30)
+  const records = () => {
+    const { success, failed } = shop.store.getRecords()
+    return [success.length, failed.length, shop.store.queue.length]
+  }
+  return { shop, orders, records }
+}
+
+const cancelAll = () => {
+  for (const { Id } of printerNow(pc, LASER).jobs) removePrintJob(LASER, Number(Id))
+}
+
+test.each<[string, Partial<InstalledPrinter>]>([
+  ['tells of it', {}],
+  ['is silent', SILENT],
+])(
+  'a tray that is filled after eight minutes breaks off no order: its driver %s',
+  async (_, printer) => {
+    const { shop, orders, records } = await runEmpty(printer)
+    await shop.pass(8 * 60)
+    shop.set('ready')
+    await shop.pass(120)
+    expect(records()).toEqual([3, 0, 0])
+    expect(shop.paper().sort()).toEqual(orders.sort())
+  },
+)
+
+test.each([
+  ['soon', 1],
+  ['after an hour', 3600],
+])(
+  'orders whose jobs somebody deletes in Windows are left to the operator: %s',
+  async (_, wait) => {
+    const { shop, records } = await runEmpty(SILENT)
+    await shop.pass(wait)
+    cancelAll()
+    await shop.pass(20)
+    shop.set('ready')
+    await shop.pass(120)
+    expect(records()).toEqual(wait > 1800 ? [1, 2, 0] : [0, 3, 0])
+  },
+)
+
+// Its jobs are gone, or go on where nobody can see them.
+test.each<[string, Partial<InstalledPrinter>]>([
+  ['counts pages', SILENT],
+  ['counts none', { ...SILENT, countsPages: false }],
+])(
+  'orders that wait at a printer are left to the operator when that is removed and added again: one that %s',
+  async (_, printer) => {
+    const { shop, records } = await runEmpty(printer)
+    shop.set('uninstalled')
+    await shop.pass(20)
+    changeWindowsState(pc.windows, 'spooler', ({ queues }) => {
+      Object.assign(queues[LASER] as object, { jobs: [] })
+    })
+    shop.set('ready')
+    await shop.pass(300)
+    expect(records()).toEqual([0, 3, 0])
+  },
+)
+
+test('an order is left to the operator when its printer is removed in the middle of its pages', async () => {
+  const shop = new BusyShop('go', [{ name: LASER }])
+  await shop.pass(5)
+  await shop.take(1, true)
+  await shop.pass(8)
+  shop.set('uninstalled')
+  await shop.pass(10)
+  changeWindowsState(pc.windows, 'spooler', ({ queues }) => {
+    Object.assign(queues[LASER] as object, { jobs: [] })
+  })
+  shop.set('ready')
+  await shop.pass(60)
+  expect(shop.store.getRecords().failed).toHaveLength(1)
+})
+
+test('a driver that counts no pages gets more time for a long document', async () => {
+  // Nine pages in 31 minutes.
+  const shop = new BusyShop('go', [{ name: LASER, countsPages: false, pageMs: 208_000 }])
+  await shop.pass(5)
+  await shop.take(1, true)
+  await shop.pass(31 * 60)
+  expect(shop.store.queue).toHaveLength(1)
+  await shop.pass(60)
+  expect([shop.store.getRecords().success.length, shop.paper().length]).toEqual([1, 1])
+})
+
+test.each([0, 40, 150])(
+  'an order waits for a print service that hangs for ten minutes from %s ms after it has got the job',
+  async (ms) => {
+    const shop = new BusyShop('go', [{ name: LASER, pageMs: 90_000 }])
+    const setJobList = (jobList?: 'hangs') =>
+      changeWindowsState(pc.windows, 'printing-faults', () => ({ jobList }))
+    await shop.pass(5)
+    const [order] = await shop.take(1, true)
+    while (!printerNow(pc, LASER).jobs.length) await shop.pass(0.005)
+    await shop.pass(ms / 1000)
+    setJobList('hangs')
+    await shop.pass(600)
+    expect(shop.store.queue).toHaveLength(1)
+    setJobList()
+    await shop.pass(100)
+    expect([shop.store.queue.length, shop.paper()]).toEqual([1, []])
+    await shop.pass(300)
+    expect([shop.store.getRecords().success.length, shop.paper()]).toEqual([1, [order?.id]])
+  },
+)
+
+test.each([
+  ['counts their pages', true],
+  ['counts no pages', false],
+])(
+  "somebody else's document is not deleted with a cancelled order's where the driver renames all jobs, and %s",
+  async (_, countsPages) => {
+    const shop = new BusyShop('go', [{ name: LASER, ...SILENT, spoolMs: 300, countsPages }])
+    const { handler } = shop
+    const jobList = handler._printersNativeModule as PrinterJobList
+    const listActiveJobs = async (of: string) =>
+      (await jobList.listActiveJobs(of)).map((job) => ({ ...job, Document: 'Document' }))
+    handler._printersNativeModule = { ...jobList, listActiveJobs }
+    const letter = path.join(pc.temp, 'letter of the shopkeeper.pdf')
+    fs.writeFileSync(letter, await testPages(2))
+    await shop.pass(5)
+    shop.set('out of paper')
+    const [order] = await shop.take(1, true)
+    await shop.pass(1)
+    void printFile(['-print-to', LASER, '-silent', letter])
+    await shop.pass(20)
+    void shop.store.removeTask(`${order?.id}`, { skipAbandon: true, allowProcessing: true })
+    await shop.pass(20)
+    shop.set('ready')
+    await shop.pass(120)
+    const paper = takeOut(pc.root, LASER).filter(({ document }) => document.includes('letter'))
+    expect(paper).toMatchObject([{ pagesOut: 2 }])
+    expect(shop.store.queue).toEqual([])
+  },
+)
+
+test("somebody else's document is not deleted when the viewer of an order hangs, and the driver counts no pages", async () => {
+  const shop = new BusyShop('go', [{ name: LASER, countsPages: false, pageMs: 90_000 }])
+  addCommandFault(pc.windows, { command: 'pdf-viewer', hang: true, times: 1 })
+  const letter = path.join(pc.temp, 'letter of the shopkeeper.pdf')
+  fs.writeFileSync(letter, await testPages(2))
+  await shop.pass(5)
+  await shop.take(1, true)
+  await shop.pass(10)
+  void printFile(['-print-to', LASER, '-silent', letter])
+  await shop.pass(400)
+  const paper = takeOut(pc.root, LASER).filter(({ document }) => document.includes('letter'))
+  expect(paper).toMatchObject([{ pagesOut: 2 }])
+})

@@ -1,0 +1,69 @@
+import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
+import { WindowsCommonUtils } from '../../windows-common-utils'
+import type { PrePrintVerdict } from '../../windows-common-utils/types'
+
+interface Asked<Answer> {
+  /** as `performance.now()` gave it */
+  at: number
+  answer: Promise<Answer>
+}
+
+/** A question about a printer that is put once for all who have it at the same time. */
+class SharedQuestion<Answer> {
+  private readonly last = new Map<string, Asked<Answer>>()
+
+  constructor(private readonly ask: (printerName: string) => Promise<Answer>) {}
+
+  latest(printerName: string): Asked<Answer> | undefined {
+    return this.last.get(printerName)
+  }
+
+  /** The latest answer that was asked for since a moment, or a new one. */
+  since(moment: number, printerName: string): Asked<Answer> {
+    const latest = this.latest(printerName)
+    if (latest && latest.at >= moment) return latest
+    const asked = { at: performance.now(), answer: this.ask(printerName) }
+    this.last.set(printerName, asked)
+    return asked
+  }
+}
+
+/** What is asked for those who follow a job: a rush of orders can wait at one slow printer for half an hour. */
+export class PrinterLooks {
+  readonly jobs = new SharedQuestion(async (printerName) => {
+    const jobs = await this.handler._printersNativeModule?.listActiveJobs(printerName)
+    return jobs ?? []
+  })
+  /** what stops the printer, or soon will */
+  readonly faults = new SharedQuestion(findFault)
+  /** Somebody has paused the printer in Windows: it begins no job. */
+  readonly pauses = new SharedQuestion(async (printerName) => {
+    try {
+      return (await this.handler._printersNativeModule?.isPaused?.(printerName)) === true
+    } catch {
+      return false
+    }
+  })
+
+  constructor(private readonly handler: Handler) {}
+}
+
+export interface Finding {
+  fault?: string
+  /** what it runs low on */
+  shortage?: string
+}
+
+/** A check that fails tells nothing. */
+async function findFault(printerName: string): Promise<Finding> {
+  const verdict = await WindowsCommonUtils.checkPrinterErrors(printerName).catch(() => undefined)
+  if (!verdict?.hasError || verdict.canContinue) return {}
+  const text = verdict.errorMessage ?? ''
+  return isRunningLow(verdict) ? { shortage: text } : { fault: text }
+}
+
+/** Low paper or low toner, which keep new jobs back and let the present one come out. */
+const isRunningLow = ({ details = {} }: PrePrintVerdict) =>
+  ['3', '5', 'paper_problem', 'toner_low'].includes(
+    String(details.errorDetail ?? details.detectedErrorState),
+  )
