@@ -42,7 +42,7 @@ const targets = {
     }),
   },
   native: {
-    sources: ['src/native', 'src/modules/base'],
+    sources: ['src/native', 'src/modules/base', 'src/shared'],
     build: async (licences) => {
       await scripts('out/native', {
         'printer-jobs-win32-x64': 'src/native/printer-jobs.ts',
