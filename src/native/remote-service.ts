@@ -46,7 +46,7 @@ export class RemoteService implements PrintService {
     return {
       // What came since its end nobody has noticed.
       hasCome: () => this.isOver || this.arrived.has(id),
-      close: () => this.send({ id, ask: 'endWatch', printerName }),
+      close: async () => this.send({ id, ask: 'endWatch', printerName }),
     }
   }
 

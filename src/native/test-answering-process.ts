@@ -16,6 +16,6 @@ answerQuestions({
   },
   isPaused: async (printerName) => printerName === 'paused',
   async watchArrivals(printerName) {
-    return { hasCome: () => printerName !== 'quiet', close: () => {} }
+    return { hasCome: () => printerName !== 'quiet', close: async () => {} }
   },
 })
