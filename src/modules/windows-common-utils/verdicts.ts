@@ -32,6 +32,12 @@ export const NOT_CONNECTED =
 
 export const SWITCHED_OFF = '打印机已脱机'
 
+/** By what the watch helper calls it. */
+export const OFFLINE: Record<string, string> = {
+  offline: SWITCHED_OFF,
+  host_unreachable: '共享打印机的主机未开机或已断网，打印机无法连接',
+}
+
 /** It was deleted or renamed, or the cloud misnames it. */
 export const NOT_INSTALLED = '系统中未找到该打印机'
 

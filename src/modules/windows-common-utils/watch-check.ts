@@ -7,8 +7,8 @@ import {
   blocked,
   NOT_CONNECTED,
   NOT_INSTALLED,
+  OFFLINE,
   ready,
-  SWITCHED_OFF,
   undecided,
   watchErrorText,
 } from './verdicts'
@@ -74,10 +74,8 @@ async function confirm(printerName: string, entry: PrinterPoolReading): Promise<
 function judgeFault(entry: PrinterPoolReading): PrePrintVerdict | undefined {
   const { errorType: watchErrorType, errorDetail } = entry
   const details = { ...detailsOf(entry), watchErrorType }
-  if (watchErrorType === 'offline') return blocked('offline', SWITCHED_OFF, details)
-  if (watchErrorType === 'host_unreachable') {
-    return blocked('offline', '共享打印机的主机未开机或已断网，打印机无法连接', details)
-  }
+  const offline = OFFLINE[watchErrorType]
+  if (offline) return blocked('offline', offline, details)
   if (watchErrorType !== 'hardware_error') return undefined
   const message = watchErrorText(errorDetail) ?? '硬件出现问题'
   return blocked('hardware_error', message, { ...details, errorDetail })
