@@ -148,7 +148,7 @@ export class HandOver {
   }
 }
 
-export const nameOf = (job: ListedJob | undefined) =>
+const nameOf = (job: ListedJob | undefined) =>
   path.win32.basename(String(job?.Document ?? '')) || undefined
 
 /** A printer that makes the copies itself gets each page once; a merged document holds them. */
