@@ -86,13 +86,18 @@ test('where no process can be started this one asks', async () => {
 })
 
 // A virus scanner holds it.
-test('so it does where the process never gets ready', async () => {
+test('so it does where the process never gets ready, until a later one does', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const held = path.join(folder, 'held.cjs')
   fs.writeFileSync(held, 'setInterval(() => {}, 1000)')
-  const answer = askThrough(held, own).isPaused('any')
+  const service = askThrough(held, own)
+  const answer = service.isPaused('any')
   const end = once(vi.mocked(startNodeProcess).mock.results[0]?.value, 'exit')
   await vi.advanceTimersByTimeAsync(MINUTE)
   expect(await answer).toBe(true)
   await end
+  fs.copyFileSync(program, held)
+  await vi.advanceTimersToNextTimerAsync()
+  vi.useRealTimers()
+  await expect.poll(() => service.isPaused('any')).toBe(false)
 })

@@ -9,11 +9,13 @@ const THREADS = { UV_THREADPOOL_SIZE: '64' }
 
 /** A slow PC takes some seconds. A virus scanner can hold it for good. */
 const START_LIMIT_MS = 30_000
+/** … or only while the PC starts. */
+const NEXT_START_MS = 10 * 60_000
 
 /**
  * A print service that hangs keeps each thread that asks it. There are few, which also read files, and a program
- * cannot even end before they are back. So a process of its own asks, which can be ended and replaced. Where it
- * cannot be started, this one asks.
+ * cannot even end before they are back. So a process of its own asks, which can be ended and replaced. Until it
+ * can be started, this one asks.
  */
 export function askThrough(program: string, ownService: PrintService): PrintService {
   let service: Promise<PrintService> | undefined
@@ -34,8 +36,14 @@ export function askThrough(program: string, ownService: PrintService): PrintServ
       })
     } catch (error) {
       console.warn('[PrintService] 查询进程无法启动，改由主进程查询:', error)
+      setTimeout(startAgain, NEXT_START_MS).unref()
       return ownService
     }
+  }
+
+  async function startAgain() {
+    const next = await start()
+    service = Promise.resolve(next)
   }
 
   async function ask<Answer>(question: (service: PrintService) => Promise<Answer>) {
