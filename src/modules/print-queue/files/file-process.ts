@@ -1,4 +1,5 @@
 import os from 'node:os'
+import { photoPaper } from '../../../shared/pdf-composer/photo-paper'
 import type { OrderItem } from '../../../shared/records/print-task'
 import { mapWithConcurrency } from '../../base/bounded-concurrency'
 import { LOG_ACTIONS } from '../../base/log-actions'
@@ -70,11 +71,10 @@ export const fileProcess = {
    * colour and on one side.
    */
   _resolvePrintParams(this: Handler, item: OrderItem): ResolvedPrintParams {
-    const { method, format_size, color_type, print_way } = item
+    const { method, color_type, print_way } = item
     if (method) {
-      const inches = String(format_size)
-      const paper = inches === '5' || inches === '6' ? { paperSize: `${inches}寸` } : {}
-      return { colorMode: 'color', duplexMode: 'simplex', ...paper }
+      const paperSize = photoPaper(item)
+      return { colorMode: 'color', duplexMode: 'simplex', ...(paperSize && { paperSize }) }
     }
     return {
       colorMode: color_type === 'cs' ? 'color' : 'monochrome',

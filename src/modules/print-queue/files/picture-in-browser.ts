@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { photoPaper } from '../../../shared/pdf-composer/photo-paper'
+import { pictureSize } from '../../../shared/pdf-composer/photo-paper'
 import type { OrderItem } from '../../../shared/records/print-task'
 import { onceReadable } from '../../base/held-file'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
@@ -57,7 +57,7 @@ function pageWith(picture: string, { method }: OrderItem) {
 }
 
 function paperFor(orderItem: OrderItem): PageToPrint {
-  const { width, height } = photoPaper(orderItem)
+  const { width, height } = pictureSize(orderItem)
   const pageSize = { width: width / POINTS_PER_INCH, height: height / POINTS_PER_INCH }
   return { pageSize, check: SHOW_PICTURE }
 }
