@@ -22,7 +22,7 @@ export interface Part {
 }
 
 /** Why an item may be called printed before its last page is out: nobody could know better. */
-export type Excuse =
+type Excuse =
   | 'its printer has told nothing for half an hour'
   | 'nobody could list the jobs of its printer'
   | typeof UNSEEN
