@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
+import { OpenRequests } from '../modules/base/open-requests'
 import type { SpoolerJob } from './print-service'
 import type { Arrivals, PrintService, Question, Reply } from './questions'
 
@@ -8,16 +9,10 @@ const LONGEST_ANSWER_MS = 2 * 60_000
 /** Not over this question: another process can answer it. */
 export class ProcessEnded extends Error {}
 
-interface OpenQuestion {
-  resolve(value: unknown): void
-  reject(error: Error): void
-  timer: NodeJS.Timeout
-}
-
 /** The print service, asked by a process of its own. One that does not get an answer is ended. */
 export class RemoteService implements PrintService {
   private nextId = 1
-  private readonly open = new Map<number, OpenQuestion>()
+  private readonly asked = new OpenRequests()
   /** the watches that have noticed a job */
   private readonly arrived = new Set<number>()
   private isOver = false
@@ -51,15 +46,12 @@ export class RemoteService implements PrintService {
   }
 
   private ask<Value>(question: Question): Promise<Value> {
-    return new Promise((resolve, reject) => {
-      const giveUp = () => {
-        this.take(question.id)?.reject(new Error('the print service does not answer'))
-        this.end()
-      }
-      const timer = setTimeout(giveUp, LONGEST_ANSWER_MS).unref()
-      this.open.set(question.id, { resolve: resolve as (value: unknown) => void, reject, timer })
-      this.send(question)
+    const answer = this.asked.open<Value>(question.id, LONGEST_ANSWER_MS, () => {
+      this.asked.take(question.id)?.reject(new Error('the print service does not answer'))
+      this.end()
     })
+    this.send(question)
+    return answer
   }
 
   private send(question: Question) {
@@ -69,24 +61,17 @@ export class RemoteService implements PrintService {
   private hear(reply: Reply) {
     if ('hasCome' in reply) this.arrived.add(reply.hasCome)
     if (!('id' in reply)) return
-    const question = this.take(reply.id)
+    const question = this.asked.take(reply.id)
     // The watch has ended: until now it could go on telling.
     if (!question) this.arrived.delete(reply.id)
     if (reply.error === undefined) question?.resolve(reply.value)
     else question?.reject(new Error(reply.error))
   }
 
-  private take(id: number) {
-    const question = this.open.get(id)
-    clearTimeout(question?.timer)
-    this.open.delete(id)
-    return question
-  }
-
   private end() {
     if (!this.isOver) this.onEnd()
     this.isOver = true
     this.child.kill('SIGKILL')
-    for (const id of [...this.open.keys()]) this.take(id)?.reject(new ProcessEnded('it has ended'))
+    this.asked.rejectAll(new ProcessEnded('it has ended'))
   }
 }

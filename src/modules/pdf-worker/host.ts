@@ -1,4 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
+import { OpenRequests } from '../base/open-requests'
 import { PdfWork } from './pdf-work'
 import type { PdfTasks, PdfTaskType, PdfWorkerReply } from './protocol'
 import { FORK_COOLDOWN_MS, tellStartFailure } from './start-failure'
@@ -7,12 +8,6 @@ import { type FailureCause, PdfWorkerFailure, readReply } from './worker-failure
 
 const TASK_TIMEOUT_MS = 60_000
 
-interface PendingRequest {
-  resolve(value: unknown): void
-  reject(error: Error): void
-  timer: NodeJS.Timeout
-}
-
 /**
  * Hands PDF work to a process of its own, so that a stranger's file can hold up nothing here. Every
  * request ends within a minute. A worker that ends takes its requests with it; the next one gets another.
@@ -20,7 +15,7 @@ interface PendingRequest {
 export class PdfWorkerHost extends PdfWork {
   _child: ChildProcess | null = null
   _nextId = 1
-  readonly _pending = new Map<number, PendingRequest>()
+  readonly _pending = new OpenRequests()
   _disposed = false
   _forkFailStreak = 0
   _forkCooldownUntil = 0
@@ -64,24 +59,26 @@ export class PdfWorkerHost extends PdfWork {
     tellStartFailure(stage, error, this._forkFailStreak)
   }
 
-  _submit<Type extends PdfTaskType, Result>(type: Type, task: PdfTasks[Type]): Promise<Result> {
-    return new Promise((resolve, reject) => {
-      if (!this._ensureStarted()) {
-        const reason = this._disposed ? '已销毁' : '暂不可用(创建失败熔断中)'
-        return reject(new PdfWorkerFailure(`pdf worker ${reason}`, 'unavailable'))
-      }
-      const id = this._nextId++
-      const timer = setTimeout(() => this._onTimeOut(id, type), TASK_TIMEOUT_MS).unref()
-      this._pending.set(id, { resolve: resolve as (value: unknown) => void, reject, timer })
-      const child = this._child
-      child?.send({ id, type, ...task }, (error) => error && this._onExit(child, null))
-    })
+  async _submit<Type extends PdfTaskType, Result>(
+    type: Type,
+    task: PdfTasks[Type],
+  ): Promise<Result> {
+    if (!this._ensureStarted()) {
+      const reason = this._disposed ? '已销毁' : '暂不可用(创建失败熔断中)'
+      throw new PdfWorkerFailure(`pdf worker ${reason}`, 'unavailable')
+    }
+    const id = this._nextId++
+    const onTimeOut = () => this._onTimeOut(id, type)
+    const answer = this._pending.open<Result>(id, TASK_TIMEOUT_MS, onTimeOut)
+    const child = this._child
+    child?.send({ id, type, ...task }, (error) => error && this._onExit(child, null))
+    return answer
   }
 
   _onMessage(message: unknown): void {
     const reply = message as PdfWorkerReply | null
     // The answer to a request that was given up is not waited for any more.
-    const request = reply && this._take(reply.id)
+    const request = reply && this._pending.take(reply.id)
     if (!request) return
     try {
       request.resolve(readReply(reply))
@@ -100,7 +97,7 @@ export class PdfWorkerHost extends PdfWork {
   }
 
   private _onTimeOut(id: number, type: PdfTaskType) {
-    const request = this._take(id)
+    const request = this._pending.take(id)
     console.warn(
       `[pdf-worker-host] 任务 ${id}（${type}）处理超时(${TASK_TIMEOUT_MS}ms)，重启 worker`,
     )
@@ -109,20 +106,11 @@ export class PdfWorkerHost extends PdfWork {
     if (this._child) this._onExit(this._child, null)
   }
 
-  private _take(id: number) {
-    const request = this._pending.get(id)
-    clearTimeout(request?.timer)
-    this._pending.delete(id)
-    return request
-  }
-
   private _endWorker(reason: string, failedOver: FailureCause = 'ended') {
     const child = this._child
     this._child = null
     child?.kill('SIGKILL')
-    for (const id of [...this._pending.keys()]) {
-      this._take(id)?.reject(new PdfWorkerFailure(reason, failedOver))
-    }
+    this._pending.rejectAll(new PdfWorkerFailure(reason, failedOver))
   }
 }
 
