@@ -62,8 +62,9 @@ export class Standstill {
   /** All jobs of the printer: the order's own may be behind others. */
   see(jobs: ListedJob[]) {
     if (hasGoneOn(this.before, jobs)) {
-      this.pageMs = performance.now() - this.movedAt
-      this.movedAt += this.pageMs
+      const now = performance.now()
+      this.pageMs = now - this.movedAt
+      this.movedAt = now
       this.hasGoneOn = true
       this.wasWell = true
       this.end()

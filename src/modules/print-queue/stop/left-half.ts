@@ -113,17 +113,14 @@ function newsOf({ state, job, name, note }: BegunDocument): Partial<HandedOverJo
   return job.hasEntered && !note.hasEntered ? { hasEntered: true } : undefined
 }
 
-async function noteStates(handler: Handler, documents: BegunDocument[] = []) {
-  const news = new Map(documents.map((document) => [document, newsOf(document)]))
-  const changed = documents.filter((document) => news.get(document))
-  await changeNotes(handler, changed, (document) => news.get(document) ?? {})
-}
+const noteStates = (handler: Handler, documents: BegunDocument[] = []) =>
+  changeNotes(handler, documents.filter(newsOf), newsOf)
 
 /** Never fails: what the disk refuses, the store writes later. */
 async function changeNotes(
   { queueManager }: Handler,
   documents: BegunDocument[],
-  change: (document: BegunDocument) => Partial<HandedOverJob>,
+  change: (document: BegunDocument) => Partial<HandedOverJob> | undefined,
 ) {
   if (!documents.length) return
   const changed = queueManager?.changeQueue(() => {
