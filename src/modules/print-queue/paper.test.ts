@@ -100,6 +100,15 @@ test.each(['A5', 'B5'])('on %s no page is cut off, nor the cover', async (paper_
   expect(await printed(`${paper_size} without a worker`, 1, order())).toMatchObject({ paper })
 })
 
+test('nor is a large cover that prints alone', async () => {
+  const pickup_code_local_path = await download('odd-sizes', 1)
+  const items = [{ print_url: await download('document', 1), print_way: 'sm' }]
+  const paper = [`A4 monochrome simplex 1 ${files - 1}.1`, `A4 monochrome duplex 1 ${files}.1`]
+  expect(await printed('large cover', 2, { pickup_code_local_path, items })).toMatchObject({
+    paper,
+  })
+})
+
 test('a PDF that the viewer refuses comes out all the same', async () => {
   const refuse = (args: string) =>
     addCommandFault(pc.windows, { command: 'pdf-viewer', args, exitCode: 1 })

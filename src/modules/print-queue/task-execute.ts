@@ -84,7 +84,8 @@ async function printTask(
   if (result) return result
 
   const needsCover = hasPickupCode && !pickupCodePrinted
-  const printJobs = await handler._buildPrintJobs(task, validItems, needsCover)
+  const { temporaryFiles } = run
+  const printJobs = await handler._buildPrintJobs(task, validItems, needsCover, temporaryFiles)
   const decision = await handler._decideMergeStrategy(task, printJobs, hasPickupCode)
   run.mergedFile = decision.mergedPath
   const takenBack = endTakenBack(handler, run)

@@ -87,6 +87,7 @@ export const printPreparation = {
     task: PrintTask,
     validItems: ValidPrintItem[],
     needsCover: boolean,
+    temporaryFiles: string[],
   ): Promise<TaskPrintJob[]> {
     const jobs = validItems.map(
       ({ orderItem, itemIndex, filePath, copies, pageCount }): TaskPrintJob => ({
@@ -99,7 +100,7 @@ export const printPreparation = {
         paperSize: orderItem.paper_size || 'A4',
       }),
     )
-    const cover = needsCover && (await findCover(this, task))
+    const cover = needsCover && (await findCover(this, task, temporaryFiles))
     if (!cover) return jobs
     return [{ type: 'pickup_code', filePath: cover, copies: 1, pageCount: 1 }, ...jobs]
   },
@@ -123,12 +124,21 @@ export const printPreparation = {
   },
 }
 
-async function findCover(handler: Handler, task: PrintTask): Promise<string | null> {
+async function findCover(
+  handler: Handler,
+  task: PrintTask,
+  temporaryFiles: string[],
+): Promise<string | null> {
   const file = task.pickup_code_local_path
   if (file) {
     const page: OrderItem = { order_item_id: 'pickup_code', print_url: file }
     const { validItems } = await handler._validatePrintFiles([page])
-    if (validItems[0]?.pageCount) return validItems[0].filePath
+    const [cover] = validItems
+    if (cover?.pageCount) {
+      // One that is cut off is better than none.
+      await handler._applyOnePageRangeAndShrink(cover, temporaryFiles)
+      return cover.filePath
+    }
   }
   const found = file && fs.existsSync(file) ? '文件无法读取' : '文件不存在'
   const text = `任务 ${task.id} 取件码页不可用，跳过: ${file || '无本地路径'} (${task.cover_pdf_url || '无封面地址'})，${found}`
