@@ -346,7 +346,7 @@ export class TestPrinter {
 
   private end(job: PrinterJob) {
     if (job.leaves !== undefined) return
-    job.endedAt = now()
+    job.endedAt = this.movedAt
     this.printed.push(job)
     if (isWhole(job)) this.ledger.layIntoTray(job.sheets)
     else for (const name of job.sheets) this.waste.add(name)

@@ -190,6 +190,21 @@ test('what the viewer hands over while the question is open is not printed again
   expect(await start(order, true, [5000, end])).toEqual({ ...printed, isAsked: true })
 })
 
+test.each<[string, alias: string | undefined, startedHoursAgo: number]>([
+  ['of another name', 'Document', 0],
+  ['after a power cut', undefined, 1000],
+])(
+  'a job that is just through when the program starts counts as printed: %s',
+  async (_, alias, hours) => {
+    const through = JOB_STATUS.PRINTED | JOB_STATUS.DELETING
+    printer = [job(5, { Status: through, PagesPrinted: 3, ...(alias && { Document: alias }) })]
+    const begun = { isUnderWay: true, hasEntered: true, viewer: 2 ** 30, version: app.getVersion() }
+    const startedAt = new Date(Date.now() - hours * 3_600_000).toISOString()
+    const order = { startedAt, items: one, handedOver: [note([0], { ...begun, alias })] }
+    expect(await start(order, true, [1000, () => (printer = [])])).toEqual(printed)
+  },
+)
+
 test('what the print service forgets with its end while a viewer hands it over does not count as printed', async () => {
   printer = [job(5, spooling)]
   let isThere = true

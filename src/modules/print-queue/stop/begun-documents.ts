@@ -7,7 +7,7 @@ import { delay } from '../../../shared/time-limit'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
 import { isListed } from '../../windows-common-utils/listed-printers'
 import { NoAnswer } from '../jobs/patient-job-list'
-import { isDeleting, isSpooling, jobIdOf, SubmittedJob } from '../jobs/submitted-job'
+import { isSpooling, isTakenAway, jobIdOf, SubmittedJob } from '../jobs/submitted-job'
 import { printerOf } from '../queue-ops'
 import type { ListedJob } from '../types'
 import { isAtWork } from './earlier-viewers'
@@ -131,10 +131,12 @@ function findDocument(
   return { ...seen, job: renamed, name: alias, state: stateOfAlike(note, alike, isAtWork) }
 }
 
+/** Windows lists a job that is through as "deleting", too, for a moment. */
+const isUnfinished = (job: ListedJob) => isSpooling(job) || isTakenAway(job)
+
 /** It may be somebody else's, and so is never deleted as half a job. */
 function stateOfAlike({ pageCount }: HandedOverJob, found: ListedJob[], isAtWork: boolean) {
-  if (found.some((job) => isSpooling(job) || isDeleting(job)))
-    return isAtWork ? 'coming' : 'unknown'
+  if (found.some(isUnfinished)) return isAtWork ? 'coming' : 'unknown'
   return pagesOf(found) === pageCount ? 'whole' : 'unknown'
 }
 
@@ -143,7 +145,7 @@ const pagesOf = (jobs: ListedJob[]) =>
 
 /** Half a job looks whole once its viewer was ended. */
 function stateInQueue(task: PrintTask, note: HandedOverJob, found: ListedJob[], isAtWork: boolean) {
-  if (found.some((job) => isSpooling(job) || isDeleting(job))) return 'coming'
+  if (found.some(isUnfinished)) return 'coming'
   // One with an id was whole before, and to be deleted. A viewer that is still there hangs after its last page.
   if (note.ids.length || isAtWork) return 'whole'
   const pages = pagesOf(found)
