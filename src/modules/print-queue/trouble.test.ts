@@ -106,6 +106,20 @@ test.each(groups)(
   },
 )
 
+test.each([200, 600, 1000])(
+  'orders come out by themselves though the print service hangs for minutes, from %i ms after they have come',
+  async (delayMs) => {
+    const { shop, end } = await openShop(1)
+    for (let count = 0; count < 3; count++) shop.order()
+    shop.push()
+    await wind(delayMs)
+    for (const printer of shop.printers) printer.fallSilent(3 * MINUTE)
+    await wind(5 * MINUTE)
+    await end()
+    expect([...shop.ledger.faults, ...findUnprinted(shop.ledger, new Set())]).toEqual([])
+  },
+)
+
 test.each(['refuses', 'is silent'] as const)(
   'a cloud that %s holds up no order',
   async (cloudMood) => {

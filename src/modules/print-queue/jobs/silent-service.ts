@@ -1,0 +1,47 @@
+import { delay } from '../../../shared/time-limit'
+import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
+import type { ListedJob } from '../types'
+import { NoAnswer } from './patient-job-list'
+import { WakingClock } from './waking-clock'
+
+const LONGEST_WAIT_MS = 30 * 60_000
+const LOOK_INTERVAL_MS = 2000
+
+/**
+ * While the print service hangs nobody can tell what a viewer has left there, and no other order would print either.
+ * Gives what its printer has once it answers again, perhaps after a new start. Undefined: it does not, or it did not
+ * hang. The order's line tells it meanwhile, and the voice calls for somebody.
+ */
+export async function waitForPrintService(
+  handler: Handler,
+  printerName: string,
+  taskId: string | undefined,
+  error: string,
+): Promise<ListedJob[] | undefined> {
+  const { _printersNativeModule: jobList, queueManager: store } = handler
+  const clock = new WakingClock()
+  const startedAt = clock.now()
+  const show = (text: string | undefined) => {
+    const task = taskId === undefined ? undefined : store?.getTask(taskId)
+    if (task) store?.updateTask(task.id, { error: text }).catch(() => {})
+  }
+  let hasHung = false
+  try {
+    while (jobList && clock.now() - startedAt < LONGEST_WAIT_MS) {
+      try {
+        return await jobList.listActiveJobs(printerName)
+      } catch (failure) {
+        if (!hasHung && !(failure instanceof NoAnswer)) return undefined
+      }
+      if (!hasHung) {
+        show(error)
+        handler._triggerPrinterAlert(printerName)
+      }
+      hasHung = true
+      await delay(LOOK_INTERVAL_MS)
+    }
+    return undefined
+  } finally {
+    if (hasHung) show(undefined)
+  }
+}
