@@ -38,7 +38,9 @@ async function openShop(seed: number) {
     },
     async end() {
       const { store } = day.program
-      for (let minute = 0; minute < 60 && store.queue.length; minute++) await wind(MINUTE)
+      // A printer that nobody looks at prints nothing here.
+      const isBusy = () => store.queue.length || shop.printers.some((printer) => printer.isBusy)
+      for (let minute = 0; minute < 60 && isBusy(); minute++) await wind(MINUTE)
       await day.program.kill()
       forgetTimers()
     },
