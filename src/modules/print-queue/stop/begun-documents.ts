@@ -124,11 +124,19 @@ function findDocument(
   const found = job.find(own)
   const seen = { note, job, name: document, isAtWork }
   if (found.length) return { ...seen, state: stateInQueue(task, note, found, isAtWork) }
-  const { alias = '' } = note
+  const { alias = '', pageCount } = note
   const renamed = new SubmittedJob(before ?? [], alias)
-  const alike = alias ? renamed.find(own) : []
+  const alike = alias ? renamed.find(likeliest(own, renamed, pageCount)) : []
   if (!alike.length) return { ...seen, state: stateOutside(task, note, isAtWork, isHidden) }
+  renamed.isMixedUp = alike.length > 1 || pagesOf(alike) > pageCount
   return { ...seen, job: renamed, name: alias, state: stateOfAlike(note, alike, isAtWork) }
+}
+
+/** A driver may give all jobs one name: those with more pages are most likely somebody else's. */
+function likeliest(jobs: ListedJob[], before: ReadonlySet<number>, pageCount: number) {
+  const later = jobs.filter((job) => !before.has(jobIdOf(job) ?? Number.NaN))
+  const fitting = later.filter((job) => pagesOf([job]) <= pageCount)
+  return fitting.length ? fitting : later
 }
 
 /** Windows lists a job that is through as "deleting", too, for a moment. */
