@@ -306,6 +306,29 @@ test.each<[string, spoolMs: number, fault: Partial<CommandFault>, end: string]>(
   expect(await windUntilDone(submit(name))).toMatchObject({ end })
 })
 
+test.each<[string, Document: object, end: string, jobs: number]>([
+  ['is deleted', {}, 'stuck', 0],
+  // Among jobs of which nobody knows since when they are there, it may be anybody's.
+  ['stays where its driver renames it', { Document: 'Document' }, 'refused', 1],
+])(
+  'what a viewer that had to be ended has left with a print service that hung %s once that answers',
+  async (_, renamed, end, left) => {
+    const name = install({ spoolMs: 70_000, pageMs: 600_000 })
+    const jobList = handler._printersNativeModule as PrinterJobList
+    const listActiveJobs = async (of: string) =>
+      (await jobList.listActiveJobs(of)).map((job) => ({ ...job, ...renamed }))
+    handler._printersNativeModule = { ...jobList, listActiveJobs }
+    changeWindowsState(pc.windows, 'printing-faults', () => ({ jobList: 'hangs' }))
+    addCommandFault(pc.windows, { command: 'powershell', args: 'PrintJob', exitCode: 1 })
+    setTimeout(() => {
+      changeWindowsState(pc.windows, 'printing-faults', () => ({}))
+      changeWindowsState(pc.windows, 'faults', () => [])
+    }, 300_000)
+    expect(await windUntilDone(submit(name))).toMatchObject({ end })
+    expect(printerNow(pc, name).jobs).toHaveLength(left)
+  },
+)
+
 test('a job that is deleted while the viewer still hands pages over is not printed', async () => {
   const name = install({ pageMs: 60_000, spoolMs: 1000 })
   const answer = print(name)
