@@ -111,12 +111,15 @@ test.each(groups)(
 test.each([200, 600, 1000])(
   'orders come out by themselves though the print service hangs for minutes, from %i ms after they have come',
   async (delayMs) => {
-    const { shop, end } = await openShop(1)
+    const { shop, program, end } = await openShop(1)
     for (let count = 0; count < 3; count++) shop.order()
     shop.push()
     await wind(delayMs)
     for (const printer of shop.printers) printer.fallSilent(3 * MINUTE)
-    await wind(5 * MINUTE)
+    await wind(2.5 * MINUTE)
+    const [order] = program.store.queue
+    expect([order?.status, order?.error]).toEqual(['processing', expect.stringContaining('超时')])
+    await wind(2.5 * MINUTE)
     await end()
     expect([...shop.ledger.faults, ...findUnprinted(shop.ledger, new Set())]).toEqual([])
   },
