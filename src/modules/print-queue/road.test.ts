@@ -106,6 +106,7 @@ const FOUND: Record<string, Parameters<typeof live>> = {
   'an order that is deleted while it prints and the program ends': [21516, false],
   'a print service that starts again while several orders wait in a jam': [6028],
   'a full disk that cannot note what is deleted in a jam': [700238],
+  'a job that is through just when Windows is to delete it': [70341],
 }
 
 test.each(Object.entries(FOUND))('%s does no harm', async (_fault, life) => {

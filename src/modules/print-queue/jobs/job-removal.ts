@@ -59,7 +59,8 @@ export async function removeJob(
       isDeleted &&= answer.success
       const found = readFound(answer)
       if (!found) continue
-      wasThere = true
+      // While PowerShell started, its printer may have got through with it.
+      wasThere ||= isPending(found) || isTakenAway(found)
       // Pages may have come out since the last look: PowerShell takes its time to start.
       if (found === UNKNOWN) isKnown = false
       else job.remember(found)
@@ -105,10 +106,13 @@ async function listJobs(
   return job.find(jobs)
 }
 
-/** From Windows' words: whether it is being deleted, and whether it has had its turn. */
+/** From Windows' words: whether it is being deleted, has had its turn, and is through. */
 function readStatus(words: string) {
   const hasBegun = !new RegExp(WAITING_JOB).test(words)
+  const isThrough = /Printed|Complete/.test(words)
   return (
-    (/Delet(ing|ed)/.test(words) ? JOB_STATUS.DELETING : 0) | (hasBegun ? JOB_STATUS.PRINTING : 0)
+    (/Delet(ing|ed)/.test(words) ? JOB_STATUS.DELETING : 0) |
+    (hasBegun ? JOB_STATUS.PRINTING : 0) |
+    (isThrough ? JOB_STATUS.PRINTED : 0)
   )
 }
