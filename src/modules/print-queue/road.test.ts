@@ -107,6 +107,7 @@ const FOUND: Record<string, Parameters<typeof live>> = {
   'a print service that starts again while several orders wait in a jam': [6028],
   'a full disk that cannot note what is deleted in a jam': [700238],
   'a job that is through just when Windows is to delete it': [70341],
+  'a job that is deleted in Windows while its viewer hangs': [70821],
 }
 
 test.each(Object.entries(FOUND))('%s does no harm', async (_fault, life) => {
