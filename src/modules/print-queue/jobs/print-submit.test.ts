@@ -402,6 +402,22 @@ test('a jam that Windows still tells of once it is cleared breaks off no print',
   expect(await pagesInTheEnd(name)).toEqual([6])
 })
 
+// It has half a document, and does not tell that one has come.
+test('a print service that falls silent during a hand-over is no proof that nothing has come', async () => {
+  const name = install({ spoolMs: 70_000, pageMs: 600_000 })
+  const jobList = handler._printersNativeModule as PrinterJobList
+  handler._printersNativeModule = {
+    ...jobList,
+    watchArrivals: () => ({ hasCome: () => false, close: () => {} }),
+  }
+  const setJobList = (jobList?: 'hangs') =>
+    changeWindowsState(pc.windows, 'printing-faults', () => ({ jobList }))
+  setTimeout(() => setJobList('hangs'), 50)
+  setTimeout(setJobList, 300_000)
+  expect(await windUntilDone(submit(name))).toMatchObject({ end: 'stuck' })
+  expect(printerNow(pc, name).jobs).toEqual([])
+})
+
 test('a viewer that hangs is ended alone', async () => {
   const [broken, slow] = [install(), install({ spoolMs: 50_000 })]
   addCommandFault(pc.windows, { command: 'pdf-viewer', args: broken, hang: true })

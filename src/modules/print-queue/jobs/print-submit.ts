@@ -18,6 +18,7 @@ import type {
 } from '../types'
 import type { Errand } from './errand'
 import { type Removal, removeJob } from './job-removal'
+import { NoAnswer } from './patient-job-list'
 import { findFallbackTool, findPreferredTool, type ViewerEnd, type ViewerRun } from './pdf-viewer'
 import {
   buildFallbackPrintOptions,
@@ -213,7 +214,11 @@ async function isOutOfReach(
   // What a viewer that hangs has left behind may be whole. One that fails has not handed everything over.
   const isForgotten = (job.isUntouched || !job.ids.size) && !isTooSlow
   if (job.hasEntered && !isForgotten) return false
-  if (await handler._captureJobIdsNative(printerName)) return false
+  try {
+    if (await handler._printersNativeModule?.listActiveJobs(printerName)) return false
+  } catch (error) {
+    if (error instanceof NoAnswer) return false
+  }
   return (before !== null && !job.hasEntered) || isGone(printerName)
 }
 
