@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import { getDefaultDownloadDir } from '../auto-print/download-dir'
 import type { Fault, MemoryDisk } from '../test-tools/memory-disk'
 import { randomNumbers } from '../test-tools/random-numbers'
-import { beginDay, forgetTimers, wind } from './road/test-clock'
+import { beginDay, forgetTimers, now, wind } from './road/test-clock'
 import { type Evening, spendDays } from './road/test-months'
 import { closePc, restartPc, setUpPc, startProgram } from './road/test-program'
 import { MINUTE, TestShop } from './road/test-shop'
@@ -47,9 +47,9 @@ function someFaults(random: () => number) {
 /** A virus scanner reads the files, while the program starts or later. Tells whether it does so now. */
 function someScans(random: () => number) {
   const isBusy = random() < SCANS
-  disk.holdUntil(isBusy ? Date.now() + random() * MINUTE : 0)
+  disk.holdUntil(isBusy ? now() + random() * MINUTE : 0)
   if (random() < SCANS) {
-    const scan = () => disk.holdUntil(Date.now() + random() * 20_000)
+    const scan = () => disk.holdUntil(now() + random() * 20_000)
     setTimeout(scan, random() * 5 * MINUTE)
   }
   return isBusy

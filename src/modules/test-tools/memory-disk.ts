@@ -34,7 +34,11 @@ export class MemoryDisk {
   private written = 0
   private lastStep = Infinity
 
-  constructor(private readonly folder: string) {
+  constructor(
+    private readonly folder: string,
+    /** by which other programs hold files */
+    private readonly clock = () => Date.now(),
+  ) {
     const { promises } = fs
     const { stand } = this
     stand(fs, 'existsSync', (file) => this.files.has(file))
@@ -107,7 +111,7 @@ export class MemoryDisk {
 
   /** What a program writes just now, it has to write once more later. */
   get refusesWrites() {
-    return this.isFull || [...this.held.values()].some((time) => Date.now() < time)
+    return this.isFull || [...this.held.values()].some((time) => this.clock() < time)
   }
 
   /** The system ends the program: the step under way still ends, and no other begins. */
@@ -183,7 +187,7 @@ export class MemoryDisk {
   }
 
   private refuseIfHeld(file: string) {
-    if (Date.now() < (this.held.get(file) ?? 0)) throw failure('EBUSY')
+    if (this.clock() < (this.held.get(file) ?? 0)) throw failure('EBUSY')
   }
 
   private async step() {

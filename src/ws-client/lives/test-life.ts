@@ -4,7 +4,7 @@ import { vi } from 'vitest'
 import { groupsOf } from '../../../sim/cloud/orders/kept-orders'
 import type { Frame } from '../../../sim/cloud/shop'
 import { getOrCreateDefaultDownloadDir } from '../../modules/auto-print/download-dir'
-import { wind } from '../../modules/print-queue/road/test-clock'
+import { now, wind } from '../../modules/print-queue/road/test-clock'
 import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
 import { pick } from '../../modules/test-tools/random-numbers'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
@@ -259,11 +259,11 @@ export class Life {
 
   private heldUntil = 0
   private get isHeld() {
-    return Date.now() < this.heldUntil
+    return now() < this.heldUntil
   }
 
   private hold() {
-    const until = Date.now() + this.random() * 30 * SECOND
+    const until = now() + this.random() * 30 * SECOND
     this.heldUntil = Math.max(this.heldUntil, until)
     const files = [...this.disk.files.keys()]
     if (!files.length) return

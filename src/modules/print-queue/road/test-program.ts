@@ -38,7 +38,8 @@ export function setUpPc(): MemoryDisk {
   // What the real disk does must not take longer than the fake clock's next step.
   vi.spyOn(fs.promises, 'stat').mockImplementation(async (file) => fs.statSync(file))
   vi.spyOn(fs.promises, 'mkdir').mockImplementation(async (...args) => fs.mkdirSync(...args))
-  return new MemoryDisk(app.getPath('userData'))
+  // Whatever somebody does to that of the PC.
+  return new MemoryDisk(app.getPath('userData'), now)
 }
 
 /** It has lost its power. What Windows had half is gone, and its viewers with it. */
