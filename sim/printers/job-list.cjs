@@ -27,15 +27,16 @@ async function listActiveJobs(printerName) {
     TotalPages: job.TotalPages,
     Size: job.Size,
     PagesPrinted: job.PagesPrinted,
+    Submitted: job.SubmittedTime.toISOString(),
   }))
 }
 
 /** @param {string} printerName */
 async function watchArrivals(printerName) {
-  const lastJob = () => look().find(printerName)?.queue.lastJob
-  const before = lastJob()
+  const jobsSoFar = () => look().find(printerName)?.queue.jobsSoFar
+  const before = jobsSoFar()
   // A printer that has been deleted gets none.
-  return { hasCome: () => (lastJob() ?? before) !== before, close() {} }
+  return { hasCome: () => (jobsSoFar() ?? before) !== before, close() {} }
 }
 
 /** @param {string} printerName */

@@ -50,8 +50,10 @@ const fails = (reason) => ({ exitCode: 1, stderr: `${reason}\n` })
 
 /** Opens a job for the file in the printer's queue and gives its id. */
 function enter(root, printer, file, settings) {
-  const { spooler } = change(root, (shop) => {
-    shop.spooler.lastJob += 1
+  const { spooler } = change(root, ({ spooler, all }) => {
+    const isTaken = (id) => all.some(({ queue }) => queue.jobs.some((job) => job.id === id))
+    do spooler.lastJob += 1
+    while (isTaken(spooler.lastJob))
   })
   const id = spooler.lastJob
   const spooled = spoolFile(root, id)
@@ -63,7 +65,7 @@ function enter(root, printer, file, settings) {
     const job = { id, document: file, size, submittedAt: now, settings, pages: 0, printed: 0 }
     const queue = find(printer)?.queue
     queue?.jobs.push({ ...job, feeder: process.pid })
-    if (queue) queue.lastJob = id
+    if (queue) queue.jobsSoFar = (queue.jobsSoFar ?? 0) + 1
   })
   return id
 }

@@ -12,6 +12,8 @@ function setService(root, wanted) {
     const { spooler, now, printers } = shop
     if (shop.faults.spoolerRefuses?.includes(wanted) || spooler.service.wanted === wanted) return
     spooler.service = { wanted, since: now }
+    // Later jobs get the numbers of those that are gone.
+    spooler.lastJob = 0
     for (const { setup, queue } of printers) {
       // A job without its spool file is gone when the service starts, and so is one that was still coming.
       queue.jobs = queue.jobs.filter(

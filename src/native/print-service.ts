@@ -61,6 +61,7 @@ const jobInfo = koffi.struct({
   UntilTime: 'uint32_t',
   TotalPages: 'uint32_t',
   Size: 'uint32_t',
+  /** SYSTEMTIME */
   Submitted: koffi.array('uint16_t', 8),
   Time: 'uint32_t',
   PagesPrinted: 'uint32_t',
@@ -75,6 +76,8 @@ export interface SpoolerJob {
   /** in bytes, of what Windows has by now */
   Size: number
   PagesPrinted: number
+  /** when it came: a print service that starts anew gives the ids of its jobs to others */
+  Submitted: string
 }
 
 const ALL = 0xffffffff
@@ -143,7 +146,7 @@ async function readJobs(printer: unknown, printerName: string) {
   if (!count) return []
   const jobs = koffi.decode(buffer, koffi.array(jobInfo, count)) as SpoolerJob[]
   // The rest are addresses in this process.
-  return jobs.map(({ JobId, Document, Status, TotalPages, Size, PagesPrinted }) => {
-    return { JobId, Document, Status, TotalPages, Size, PagesPrinted }
+  return jobs.map(({ JobId, Document, Status, TotalPages, Size, PagesPrinted, Submitted }) => {
+    return { JobId, Document, Status, TotalPages, Size, PagesPrinted, Submitted: `${Submitted}` }
   })
 }

@@ -93,7 +93,8 @@ export class HandOver {
     })
     const name = isOwn || another ? undefined : nameOf(alike)
     if (!isOwn && name === alias) return
-    Object.assign(this.note, { hasEntered: isOwn || name !== undefined, alias: name })
+    const hasCome = isOwn || name !== undefined
+    Object.assign(this.note, { hasEntered: hasCome, alias: name, isInDoubt: undefined })
     void this.store()
   }
 
@@ -133,10 +134,10 @@ export class HandOver {
     return this.store()
   }
 
-  /** Its printer was removed in Windows, with all that waited there, and may go on with it when it comes back. */
-  async noteDoubt() {
-    this.note.isInDoubt = true
-    await this.store()
+  /** Windows may have lost it, and may go on with it. What it had only half it has lost for certain. */
+  noteDoubt() {
+    Object.assign(this.note, { isInDoubt: true, hasEntered: false })
+    void this.store()
   }
 
   private others() {

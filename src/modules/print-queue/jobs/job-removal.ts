@@ -92,7 +92,7 @@ async function listJobs(
   job: SubmittedJob,
 ): Promise<ListedJob[] | undefined> {
   try {
-    if (jobList) return job.find(await jobList.listActiveJobs(printerName))
+    if (jobList) return await job.lookUp(printerName, jobList)
   } catch {
     // as without it
   }

@@ -53,7 +53,14 @@ test.each<[string, string[], { copies?: number; before?: null }, object, looks: 
   ['that comes back gets its time anew', ['1 2', '1', '1 3', '1'], {}, printed, 7],
   ['that never appears has failed', ['1'], {}, unconfirmed('no_matching_printjob'), 61],
   ['that never leaves is left open', ['1 2'], {}, unconfirmed('timeout_after_match'), 3690],
-  ['that nobody can see is left open', ['fails'], {}, unconfirmed('confirm_exception: denied'), 1],
+  ['that nobody can see any more may be out', ['fails'], {}, unconfirmed('job_not_seen'), 61],
+  [
+    'that nobody could ever see is left open',
+    ['fails'],
+    { before: null },
+    unconfirmed('confirm_exception: denied'),
+    1,
+  ],
   ['is out when the queue is empty', ['1', '1', ''], { before: null }, printed, 3],
 ])('a job %s', async (_what, looks, { copies, before = new Set([1]) }, result, count) => {
   const check = vi.spyOn(WindowsCommonUtils, 'checkPrinterErrors').mockRejectedValue('busy')

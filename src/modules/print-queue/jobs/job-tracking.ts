@@ -37,7 +37,7 @@ export const jobTracking = {
     const startedAt = performance.now()
     try {
       while (performance.now() - startedAt <= limitMs) {
-        job.find(await jobList.listActiveJobs(printerName))
+        await job.lookUp(printerName, jobList)
         if (job.hasEntered) return { entered: true }
         await delay(ENTER_INTERVAL_MS)
       }

@@ -84,10 +84,11 @@ export const printSubmit = {
         if (jobs) spooling.see(jobs, isOver)
         // Half a job looks whole when its viewer was ended with all others.
         if (this._handOvers.areStopped) spooling.isWhole = wasWhole
-        if (spooling.isWhole) job.handOver?.noteWhole(job.ids)
+        if (spooling.isWhole && !job.isOutOfSight) job.handOver?.noteWhole(job.ids)
         else if (jobs) job.handOver?.noteEntered(jobs)
-      } catch {
+      } catch (error) {
         spooling.interrupt()
+        job.loseSight(printerName, error)
       }
     }
     for (;;) {
@@ -162,7 +163,7 @@ async function findNow(
   job: SubmittedJob,
 ): Promise<ListedJob[] | undefined> {
   try {
-    return job.find((await jobList?.listActiveJobs(printerName)) ?? [])
+    return jobList ? await job.lookUp(printerName, jobList) : []
   } catch {
     return undefined
   }

@@ -1,5 +1,5 @@
 import type { ListedJob } from '../types'
-import { isDeleting, isSpooling, jobIdOf, type SubmittedJob } from './submitted-job'
+import { isDeleting, isSpooling, type SubmittedJob } from './submitted-job'
 import { WakingClock } from './waking-clock'
 
 /** A document on its way from the viewer into its printer's queue, from look to look. */
@@ -56,7 +56,7 @@ export class Spooling {
 
   /** Its driver may have another name for it. */
   private mayBeOwn(job: ListedJob) {
-    return isSpooling(job) && !this.job.has(jobIdOf(job) ?? Number.NaN)
+    return isSpooling(job) && !this.job.isOlder(job)
   }
 
   /**

@@ -18,6 +18,8 @@ export interface Part {
   isThrownAway?: true
   /** … and the program has had the time to write that down */
   isNoted?: boolean
+  /** the program could not see it for a while, and takes it for lost if it was out by then */
+  isMissed?: true
   excuse?: Excuse | undefined
 }
 
@@ -203,7 +205,7 @@ export class Ledger {
       }
       if (name === order.damaged) this.complain(name, 'is printed though it is damaged')
       // Without its cover nobody finds an order: one that may have been deleted comes again with the rest.
-      const isDoubtful = part.isThrownAway && name.endsWith(COVER)
+      const isDoubtful = (part.isThrownAway || part.isMissed) && name.endsWith(COVER)
       if (!part.isDue && !isDoubtful) this.complain(name, 'is printed again unasked')
       if (order.givenUp === 'yes') this.complain(name, 'is printed after it was given up')
       if (performance.now() - (order.withdrawnSince ?? Infinity) > WITHDRAWAL_MS) {
@@ -249,6 +251,10 @@ export class Ledger {
 
   noteThrownAway(names: string[]) {
     for (const name of names) this.lookUp(name)[1].isNoted = true
+  }
+
+  miss(names: string[]) {
+    for (const name of names) this.lookUp(name)[1].isMissed = true
   }
 
   /** As Windows counts them. */

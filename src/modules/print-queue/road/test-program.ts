@@ -16,6 +16,7 @@ import { UnifiedQueueManager } from '../../unified-queue-manager'
 import { WindowsCommonUtils } from '../../windows-common-utils'
 import { withPatience } from '../jobs/patient-job-list'
 import type { PrinterJobList } from '../types'
+import { endSpooler } from './test-blows'
 import { breathe, forgetTimers, MORNING, now, wind } from './test-clock'
 import { running } from './test-mocks'
 import { decide } from './test-operator'
@@ -43,10 +44,10 @@ export function setUpPc(): MemoryDisk {
 }
 
 /** It has lost its power. What Windows had half is gone, and its viewers with it. */
-export function restartPc({ ledger, printers }: TestShop) {
+export function restartPc(shop: TestShop) {
   const startedAt = now()
   vi.mocked(os.uptime).mockImplementation(() => (now() - startedAt) / 1000)
-  for (const printer of printers) ledger.handBack(printer.loseHalfJobs())
+  endSpooler(shop)
 }
 
 export function closePc() {
@@ -65,6 +66,7 @@ export async function startProgram(shop: TestShop, disk: MemoryDisk) {
   const outbox = new OrderAbandon()
   TestSocket.server = shop.answerCalls(isOver)
   shop.canNote = () => !disk.refusesWrites
+  shop.isAsked = () => store.queue.some(({ wasProcessing }) => wasProcessing)
   const world = shop.world(isOver)
   for (const { cutOff } of shop.printers) shop.ledger.excuse(cutOff, undefined)
   const { jobList, windows, ...programs } = testPc(world)
@@ -130,7 +132,7 @@ const watched = (jobList: PrinterJobList, { printer }: World): PrinterJobList =>
       printer(name).isOutOfSight = false
       return jobs
     } catch (error) {
-      printer(name).isOutOfSight = true
+      printer(name).loseSight()
       throw error
     }
   },

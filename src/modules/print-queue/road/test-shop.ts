@@ -45,7 +45,7 @@ export class TestShop {
   cloudMood: CloudMood = 'answers'
   /** nothing goes wrong by itself */
   isCalm = false
-  private isMeddled = false
+  isMeddled = false
   /** every document that a printer got, in its order */
   readonly handOvers: { printer: string; order: string; at: number }[] = []
   private orderServer: TestOrderServer | undefined
@@ -54,6 +54,8 @@ export class TestShop {
   isSpoolerThere = true
   /** the program that runs can write down what it sees */
   canNote = () => true
+  /** … and waits for a decision about interrupted orders */
+  isAsked = () => false
 
   constructor(
     readonly random: () => number,

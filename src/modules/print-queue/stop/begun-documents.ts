@@ -7,7 +7,7 @@ import { delay } from '../../../shared/time-limit'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
 import { isListed } from '../../windows-common-utils/listed-printers'
 import { NoAnswer } from '../jobs/patient-job-list'
-import { isSpooling, isTakenAway, jobIdOf, SubmittedJob } from '../jobs/submitted-job'
+import { isCalled, isSpooling, isTakenAway, jobIdOf, SubmittedJob } from '../jobs/submitted-job'
 import { printerOf } from '../queue-ops'
 import type { ListedJob } from '../types'
 import { isAtWork } from './earlier-viewers'
@@ -108,13 +108,18 @@ function findDocument(
   listed: ListedJob[],
   isAtWork: boolean,
 ): BegunDocument {
-  const { document, before, ids } = note
-  const others = (handler.queueManager?.queue ?? [])
-    .filter((other) => other.id !== task.id && printerOf(other) === printerOf(task))
+  const { document, ids } = note
+  // Windows may have given it the id of one that was there before, and has gone since.
+  const before = note.before?.filter((id) => !ids.includes(id))
+  const isNeighbour = (other: PrintTask) =>
+    other.id !== task.id && printerOf(other) === printerOf(task)
+  const others = [task, ...(handler.queueManager?.queue.filter(isNeighbour) ?? [])]
     .flatMap(({ handedOver = [] }) => handedOver)
+    .filter((other) => other !== note)
   const isOwn = (each: ListedJob) => {
     const id = jobIdOf(each) ?? Number.NaN
-    return ids.length ? ids.includes(id) : !others.some((other) => other.ids.includes(id))
+    if (ids.length) return ids.includes(id)
+    return !others.some((other) => other.ids.includes(id) && isCalled(other.document, each))
   }
   const isUnsure =
     !before || others.some((other) => !other.ids.length && other.document === document)
