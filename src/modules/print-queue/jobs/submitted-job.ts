@@ -156,6 +156,11 @@ export class SubmittedJob extends Set<number> {
     return this.#hasCome || this.ids.size > 0
   }
 
+  /** The print service has begun to answer only while it was handed over: it may have come, and be out by then. */
+  get wasMissed(): boolean {
+    return !this.before && !this.arrivals && !this.ids.size && this.#wasLookedFor
+  }
+
   /** It was seen, and at no look the printer had got anything of it. */
   get isUntouched(): boolean {
     return this.ids.size > 0 && !this.#hasBegun
