@@ -55,10 +55,12 @@ describe.each(orders)('of page $pageRange, $shrink to a sheet,', (order) => {
   })
 
   test('colours that lie on each other mix as on its page', async () => {
-    const group = pdf.context.obj({ S: 'Transparency', CS: 'DeviceCMYK' })
-    pdf.getPage(0).node.set(PDFName.of('Group'), group)
+    const group = { S: 'Transparency', CS: 'DeviceCMYK' }
+    pdf.getPage(0).node.set(PDFName.of('Group'), pdf.context.obj({ ...group, K: true }))
     const groups = entriesOf(await PDFDocument.load(await arrange(order)), 'Group')
-    expect(groups.map(String)).toEqual([String(group)])
+    // The viewer heeds these two in a drawing, but not in a page.
+    const expected = order.shrink ? { ...group, I: true } : { ...group, K: true }
+    expect(groups.map(String)).toEqual([String(pdf.context.obj(expected))])
   })
 
   test('the viewer draws a box that has pictures, but none of how it stands', async () => {
