@@ -1,3 +1,4 @@
+import type { Flaw } from '../../shared/pdf-composer/arrange'
 import type { OrderItem } from '../../shared/records/print-task'
 
 /** A file with the number of times it goes into a merged document. */
@@ -31,8 +32,8 @@ export type PdfWorkerRequest = {
 }[PdfTaskType]
 
 export type PdfValidateResult =
-  /** `losesContent`: a part of it would be missing on paper */
-  | { ok: true; pageCount: number; losesContent?: true }
+  /** `flaw`: on paper, if it is not written anew */
+  | { ok: true; pageCount: number; flaw?: Flaw }
   | { ok: false; errorCode: 'file_access_error' | 'invalid_pdf' | 'file_corrupted'; error: string }
 
 export type PdfWorkerReply =

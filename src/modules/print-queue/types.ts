@@ -1,3 +1,4 @@
+import type { Flaw } from '../../shared/pdf-composer/arrange'
 import type { OrderItem, PrintTask, PrintTaskStatus } from '../../shared/records/print-task'
 import type { QueueData } from '../../shared/records/queue-data'
 import type { SubmitEnd } from './jobs/submit-end'
@@ -56,8 +57,8 @@ export interface ValidPrintItem {
   filePath: string
   copies: number
   pageCount: number
-  /** a part of it would be missing on paper */
-  losesContent?: true
+  /** on paper, if it is not written anew */
+  flaw?: Flaw
   fileSize: number
   status: 'valid'
   /** `filePath` is a temporary file, to be deleted when the task ends */

@@ -44,8 +44,8 @@ export async function checkPrintFile(
     if (extension !== '.pdf') return fail(fileFaults.unsupported(filePath, extension))
     const result = await look(handler, filePath, orderItem)
     if (!result.ok) return fail(pdfFault(filePath, result.errorCode, result.error))
-    const { pageCount, losesContent } = result
-    return { valid: { ...item, filePath, pageCount, ...(losesContent && { losesContent }) } }
+    const { pageCount, flaw } = result
+    return { valid: { ...item, filePath, pageCount, ...(flaw && { flaw }) } }
   } catch (error) {
     return fail(fileFaults.unexamined(stringifyArg(error)))
   }

@@ -2,6 +2,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { Flaw } from '../../../shared/pdf-composer/arrange'
 import type { OrderItem, PrintTask } from '../../../shared/records/print-task'
 import { PdfWorkerHost } from '../../pdf-worker/host'
 import { PdfWork } from '../../pdf-worker/pdf-work'
@@ -94,7 +95,7 @@ describe('ordered pages', () => {
     order: Partial<OrderItem>,
     answers: (number | Error | null)[],
     submitted: string | null,
-    losesContent?: true,
+    flaw?: Flaw,
   ][] = [
     ['are picked, copies are left to the printer', { page_range: '1-2' }, [2], 'processed 3'],
     ['carry their copies when several share a sheet', { shrink: '2-1' }, [4], 'processed 1'],
@@ -112,15 +113,20 @@ describe('ordered pages', () => {
     ['are picked here without a worker', { page_range: '1' }, [unavailable, 1], 'processed 3'],
     ['are left whole when that fails', { page_range: '1' }, [unavailable, unavailable], 'a 3'],
     ['are left whole without room for them', { page_range: '1' }, [fails('unwritten')], 'a 3'],
-    ['are drawn smaller for their paper', {}, [1], 'processed 3', true],
-    ['are not cut off when there is no room for that', {}, [fails('unwritten')], null, true],
+    ['are drawn smaller for their paper', {}, [1], 'processed 3', 'incomplete'],
+    ['are not cut off without room for that', {}, [fails('unwritten')], null, 'incomplete'],
+    ['are rid of a mark of the viewer', {}, [1], 'processed 3', 'marked'],
+    ['keep it without room for others', {}, [fails('unwritten')], 'a 3', 'marked'],
+    ['keep it when they cannot be read', {}, [fails('refused')], 'a 3', 'marked'],
+    ['keep it when they take for ever', {}, [ended, ended], 'a 3', 'marked'],
+    ['are no others for its sake', { page_range: '1' }, [fails('refused')], null, 'marked'],
   ]
-  test.each(rows)('%s', async (_, order, answers, submitted, losesContent) => {
+  test.each(rows)('%s', async (_, order, answers, submitted, flaw) => {
     vi.spyOn(PdfWorkerHost.prototype, 'validatePdf').mockResolvedValue({ ok: true, pageCount: 1 })
     const validateOne = desk.handler._validateOnePrintFile
     desk.handler._validateOnePrintFile = async (...item) => {
       const result = await validateOne.apply(desk.handler, item)
-      if ('valid' in result && losesContent) result.valid.losesContent = true
+      if ('valid' in result) result.valid.flaw = flaw
       return result
     }
     const process = vi

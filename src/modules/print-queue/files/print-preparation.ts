@@ -38,7 +38,7 @@ export const printPreparation = {
   /**
    * An item prints whole when its pages cannot be picked for want of a worker or of room on the disk. It must not
    * print when a part of it would be missing, nor when the document or the order is to blame: more would come out than
-   * was paid for.
+   * was paid for. A mark of the viewer is no reason to fail: what is wanted whole then prints as it came.
    */
   async _applyOnePageRangeAndShrink(
     this: Handler,
@@ -50,9 +50,8 @@ export const printPreparation = {
     const shrink = String(orderItem.shrink || '0')
     const isSeveralUp = shrink !== '0'
     // The copy that comes of nothing to do has a shorter path.
-    const isReadable = filePath.length <= LONGEST_PATH
-    const isReady = isReadable && !item.losesContent
-    if ((!pageRange && !isSeveralUp && isReady) || isImage(filePath)) return undefined
+    const canStay = !pageRange && !isSeveralUp && filePath.length <= LONGEST_PATH
+    if ((canStay && !item.flaw) || isImage(filePath)) return undefined
     const fail = (fault: FileFault) => reportFault(orderItem, itemIndex, filePath, fault).error
     try {
       const id = orderItem.order_item_id
@@ -75,9 +74,10 @@ export const printPreparation = {
     } catch (error) {
       const text = `[AutoPrintQueueHandlerV2] 订单项 ${orderItem.order_item_id} 页面处理失败:`
       logError(LOG_ACTIONS.TASK_EXEC_ERROR, text, error)
+      if (canStay && item.flaw === 'marked') return undefined
       const reason = stringifyArg(error)
       if (isFilesFault(error)) return fail(pdfFault(filePath, 'file_corrupted', reason))
-      return item.losesContent && fail(fileFaults.unexamined(reason))
+      return item.flaw === 'incomplete' ? fail(fileFaults.unexamined(reason)) : undefined
     }
   },
 

@@ -23,6 +23,13 @@ const bombInBomb = deflateSync(bomb)
 /** In 20 MB of text, which take half a gigabyte once they are read. */
 const numbers = deflateSync(Buffer.from(`9 0 [${'1 '.repeat(1e7)}]`))
 
+/** Nobody can read what the place looks like. */
+const toBeSigned = (side: number) =>
+  pdf(
+    ...[CATALOG, PAGES, `<</Type/Page/Parent 2 0 R/MediaBox[0 0 ${side} ${side}]/Annots[4 0 R]>>`],
+    ...['<</Subtype/Widget/FT/Sig/F 4/Rect[0 0 9 9]/AP<</N 5 0 R>>>>', '?'],
+  )
+
 const chunk = (type: string, content: Uint8Array, length = content.length) => {
   const size = Buffer.alloc(4)
   size.writeUInt32BE(length)
@@ -99,6 +106,13 @@ export const hostileFiles: HostileFile[] = [
       '<</Parent 5 0 R/Kids[5 0 R]/DA[6 0 R]>>',
     ),
     order: { shrink: '2-1' },
+  },
+  // It cannot be written anew, and prints with the viewer's mark over that place.
+  { name: 'damaged-place-to-be-signed.pdf', content: toBeSigned(99) },
+  {
+    name: 'damaged-place-to-be-signed-on-a-huge-page.pdf',
+    content: toBeSigned(9999),
+    error: 'PDF文件损坏：文档部分内容无法解析',
   },
   {
     name: 'four-billion-objects.pdf',
