@@ -61,6 +61,8 @@ function countPixels(
   })
   // Alone a colour comes block by block, whatever its sides.
   if (parts.length === 1) for (const part of parts) part.across = part.down = 1
+  // Nothing ever fills a picture of such blocks.
+  if (parts.some(({ across, down }) => !across || !down)) throw new Error('图片内容已损坏')
   const width = BLOCK * Math.max(...parts.map(({ across }) => across))
   const height = BLOCK * Math.max(...parts.map(({ down }) => down))
   const units = Math.ceil(frame.readUInt16BE(3) / width) * Math.ceil(frame.readUInt16BE(1) / height)
