@@ -9,7 +9,7 @@ import {
   PDFStream,
 } from '@cantoo/pdf-lib'
 import { isWrittenOverEmptyPicture } from './drawn-by-viewer'
-import { boxOf, IDENTITY, type Matrix, numberOf, surround } from './placement'
+import { boxOf, IDENTITY, type Matrix, numberOf, numbersOf, surround } from './placement'
 import { emptySignature, isUnsigned } from './signatures'
 
 const HIDDEN = 2
@@ -29,7 +29,7 @@ const FIELD_ENTRIES = ['T', 'FT', 'Ff', 'V', 'DA', 'Q', 'MaxLen', 'Opt'].map(PDF
 
 /** What lies on top of a page and prints: stamps, signatures, filled-in fields, notes. */
 export function printedAnnotations(page: PDFPage): PDFDict[] {
-  const annotations = annotationsOf(page)
+  const annotations = namedBy([page]).flatMap((entry) => setFree(page.doc, entry) ?? [])
   for (const each of annotations) emptySignature(each)
   if (!wantsFieldsDrawn(page.doc)) return annotations
   for (const field of annotations.filter(isWrittenOverEmptyPicture)) field.delete(PICTURES)
@@ -41,12 +41,17 @@ export function printedAnnotations(page: PDFPage): PDFDict[] {
  * that prints does so only where there is no picture: such a document would come out blank.
  */
 export const hidesText = (pdf: PDFDocument) =>
-  wantsFieldsDrawn(pdf) &&
-  pdf.getPages().some((page) => annotationsOf(page).some(isWrittenOverEmptyPicture))
+  wantsFieldsDrawn(pdf) && prints(pdf, isWrittenOverEmptyPicture)
 
 /** A mark of the viewer would come out with it. */
-export const isToBeSigned = (pdf: PDFDocument) =>
-  pdf.getPages().some((page) => annotationsOf(page).some(isUnsigned))
+export const isToBeSigned = (pdf: PDFDocument) => prints(pdf, isUnsigned)
+
+/** Whether such a one is among all that prints. One after the other: a long form has a hundred thousand. */
+const prints = (pdf: PDFDocument, isSuch: (annotation: PDFDict) => boolean) =>
+  namedBy(pdf.getPages()).some((entry) => {
+    const annotation = setFree(pdf, entry)
+    return annotation && isSuch(annotation)
+  })
 
 const formOf = ({ catalog }: PDFDocument) => catalog.lookup(PDFName.of('AcroForm'))
 
@@ -55,20 +60,23 @@ function wantsFieldsDrawn(pdf: PDFDocument) {
   return form instanceof PDFDict && form.lookup(PDFName.of('NeedAppearances')) === PDFBool.True
 }
 
-function annotationsOf(page: PDFPage): PDFDict[] {
-  const entries = page.node.lookup(PDFName.of('Annots'))
-  if (!(entries instanceof PDFArray)) return []
-  const form = formOf(page.doc)
-  return entries.asArray().flatMap((entry) => {
-    const annotation = page.node.context.lookup(entry)
-    if (!(annotation instanceof PDFDict)) return []
-    const bits = numberOf(annotation.lookup(PDFName.of('F'))) ?? 0
-    if (!(bits & PRINT) || bits & HIDDEN) return []
-    const free = annotation.clone()
-    inheritField(free, form)
-    for (const tie of TIES) free.delete(PDFName.of(tie))
-    return [free]
-  })
+/** Each of them once, however often a document that was made to harm names it, or a whole list. */
+function namedBy(pages: PDFPage[]): PDFObject[] {
+  const lists = new Set(pages.map(({ node }) => node.lookup(PDFName.of('Annots'))))
+  const entries = [...lists].flatMap((list) => (list instanceof PDFArray ? list.asArray() : []))
+  return [...new Set(entries)]
+}
+
+/** An annotation that needs nothing of its document any more; nothing for one that does not print. */
+function setFree(pdf: PDFDocument, entry: PDFObject): PDFDict | undefined {
+  const annotation = pdf.context.lookup(entry)
+  if (!(annotation instanceof PDFDict)) return
+  const bits = numberOf(annotation.lookup(PDFName.of('F'))) ?? 0
+  if (!(bits & PRINT) || bits & HIDDEN) return
+  const free = annotation.clone()
+  inheritField(free, formOf(pdf))
+  for (const tie of TIES) free.delete(PDFName.of(tie))
+  return free
 }
 
 /**
@@ -108,9 +116,9 @@ export function appearanceOf(annotation: PDFDict): { picture: PDFObject; at: Mat
   if (layer) drawing.dict.set(LAYER, layer)
 
   const own = boxOf(drawing.dict.lookup(PDFName.of('BBox')))
-  const matrix = drawing.dict.lookupMaybe(PDFName.of('Matrix'), PDFArray)?.asArray()
-  const numbers = matrix?.map((value) => Number(value.toString())) as Matrix | undefined
-  const drawn = own && surround(own, numbers ?? IDENTITY)
+  const matrix = drawing.dict.lookup(PDFName.of('Matrix'))
+  const numbers = matrix instanceof PDFArray ? numbersOf(matrix, 6) : IDENTITY
+  const drawn = own && surround(own, numbers as Matrix)
   if (!drawn?.width || !drawn.height) return
   const x = place.width / drawn.width
   const y = place.height / drawn.height

@@ -39,11 +39,14 @@ export function surround({ x, y, width, height }: Box, [a, b, c, d, e, f]: Matri
 /** A rectangle as a document names it; nothing of one that makes no sense, which viewers pass over. */
 export function boxOf(rectangle: PDFObject | undefined): Box | undefined {
   if (!(rectangle instanceof PDFArray)) return
-  const sides = rectangle.asArray().map((_, at) => numberOf(rectangle.lookup(at)))
-  const [left, bottom, right, top] = sides
+  const [left, bottom, right, top] = numbersOf(rectangle, 4)
   if (left === undefined || bottom === undefined || right === undefined || top === undefined) return
   return boxAround([left, right], [bottom, top])
 }
+
+/** No more than are wanted: what is to harm can have a million, and be asked for on each page. */
+export const numbersOf = (list: PDFArray, count: number): (number | undefined)[] =>
+  Array.from({ length: count }, (_, at) => numberOf(list.lookup(at)))
 
 export const numberOf = (value: PDFObject | undefined): number | undefined =>
   value instanceof PDFNumber ? value.asNumber() : undefined

@@ -130,6 +130,22 @@ export const hostileFiles: HostileFile[] = [
       ...Array(1000).fill('<</Subtype/Widget/F 4/Rect[0 0 9 9]/V(a)/AP<</N 4 0 R>>>>'),
     ),
   },
+  {
+    name: 'ten-thousand-pages-that-share-ten-thousand-notes.pdf',
+    content: pdf(
+      ...[CATALOG, `<</Type/Pages/Count 1/Kids[${references(5, 10_000)}]>>`],
+      ...[`[${'4 0 R '.repeat(10_000)}]`, '<</Subtype/Text/F 4/Rect[0 0 9 9]>>'],
+      ...Array(10_000).fill('<</Type/Page/Parent 2 0 R/MediaBox[0 0 99 99]/Annots 3 0 R>>'),
+    ),
+  },
+  {
+    name: 'ten-thousand-pages-whose-size-has-a-million-numbers.pdf',
+    content: pdf(
+      ...[CATALOG, `<</Type/Pages/Count 1/MediaBox 3 0 R/Kids[${references(4, 10_000)}]>>`],
+      `[0 0 99 99 ${'1 '.repeat(1_000_000)}]`,
+      ...Array(10_000).fill('<</Type/Page/Parent 2 0 R>>'),
+    ),
+  },
   // It cannot be written anew, and prints with the viewer's mark over that place.
   { name: 'damaged-place-to-be-signed.pdf', content: toBeSigned(99) },
   {
