@@ -9,6 +9,7 @@ import {
 } from '@cantoo/pdf-lib'
 import { LayerList } from './layers'
 import { SourcePages } from './source-pages'
+import './writing-order'
 
 type Entries = Parameters<PDFContext['stream']>[1]
 
