@@ -16,15 +16,56 @@ import { TooLarge, Unpacking } from './unpacking'
 interface Reading {
   unpacking: Unpacking
   /** the library takes an object that it could not read for a damaged one, and goes on */
-  fault?: TooLarge
+  fault?: Error
 }
 
 const readings = new WeakMap<PDFContext, Reading>()
 
+function readingOf(document: PDFContext): Reading {
+  const reading = readings.get(document) ?? { unpacking: new Unpacking() }
+  readings.set(document, reading)
+  return reading
+}
+
 /** To be asked once a document is read. */
 export function refuseTooLarge(document: PDFContext): void {
-  const fault = readings.get(document)?.fault
+  const { fault } = readingOf(document)
   if (fault) throw fault
+}
+
+/** What the library's parsers keep to themselves. */
+interface Parser {
+  context: PDFContext
+  bytes: { length: number; offset(): number; moveTo(offset: number): void }
+}
+
+/**
+ * Where something is damaged the library goes back, and searches the rest of the file in another way, for each object or
+ * even each byte. A few hundred bytes can keep it busy for ever.
+ */
+function limitReading({ context, bytes }: Parser, most: number) {
+  const moveTo = bytes.moveTo.bind(bytes)
+  let bytesLeft = most
+  let start = 0
+  bytes.moveTo = (offset) => {
+    bytesLeft -= bytes.offset() - start
+    start = offset
+    if (bytesLeft < 0) {
+      const fault = new Error('内容不完整')
+      readingOf(context).fault = fault
+      throw fault
+    }
+    moveTo(offset)
+  }
+}
+
+const file = PDFParser.prototype
+const readFile = file.parseDocument
+file.parseDocument = function () {
+  const parser = this as unknown as Parser
+  // One whose streams do not tell their length is read six times, and what is damaged in it again and again.
+  limitReading(parser, 300_000_000 + 10 * parser.bytes.length)
+  return readFile.call(this)
 }
 
 /** A stream that the library need not unpack any more. */
@@ -36,11 +77,12 @@ function unpacked(packed: PDFRawStream, contents: Uint8Array) {
 
 const readObjects = PDFObjectStreamParser.forStream
 PDFObjectStreamParser.forStream = (packed, ...more) => {
-  const { context } = packed.dict
-  const reading = readings.get(context) ?? { unpacking: new Unpacking() }
-  readings.set(context, reading)
+  const reading = readingOf(packed.dict.context)
   try {
-    return readObjects(unpacked(packed, reading.unpacking.unpack(packed)), ...more)
+    const objects = readObjects(unpacked(packed, reading.unpacking.unpack(packed)), ...more)
+    const parser = objects as unknown as Parser
+    limitReading(parser, 10 * parser.bytes.length)
+    return objects
   } catch (error) {
     if (error instanceof TooLarge) reading.fault = error
     throw error
@@ -53,25 +95,6 @@ PDFXRefStreamParser.forStream = (packed) => {
   const places = unpacked(packed, new Uint8Array())
   places.dict.set(PDFName.of('Index'), PDFArray.withContext(packed.dict.context))
   return readPlaces(places)
-}
-
-/** For each of them the library searches the rest of the file. A document that was cut off has one. */
-const MOST_WITHOUT_END = 20
-
-/** What the library's parser keeps to itself. */
-interface Parser {
-  tryToParseInvalidIndirectObject(): unknown
-}
-
-const parser = PDFParser.prototype as unknown as Parser
-const passOver = parser.tryToParseInvalidIndirectObject
-const withoutEnd = new WeakMap<Parser, number>()
-parser.tryToParseInvalidIndirectObject = function (this: Parser) {
-  const found = passOver.call(this)
-  const count = (withoutEnd.get(this) ?? 0) + (found ? 0 : 1)
-  withoutEnd.set(this, count)
-  if (count > MOST_WITHOUT_END) throw new Error('内容不完整')
-  return found
 }
 
 /**

@@ -35,6 +35,9 @@ const toBeSigned = (side: number) =>
     ...['<</Subtype/Widget/FT/Sig/F 4/Rect[0 0 9 9]/AP<</N 5 0 R>>>>', '?'],
   )
 
+/** A list that is the fifth object, and the fifth, and so on. */
+const oneForAll = deflateSync(bytes('5 0 '.repeat(100_000), `[${'1 '.repeat(100_000)}]`))
+
 const chunk = (type: string, content: Uint8Array, length = content.length) => {
   const size = Buffer.alloc(4)
   size.writeUInt32BE(length)
@@ -47,9 +50,6 @@ const png = (width: number, height: number, ...chunks: Uint8Array[]) => {
   return bytes('\x89PNG\r\n\x1a\n', chunk('IHDR', header), ...chunks)
 }
 const end = chunk('IEND', Buffer.alloc(0))
-
-/** Damaged again and again, in a way that has the PDF library read the rest of the file each time. */
-export const endlessPdf = () => bytes('%PDF-1.4\n', '1 0 obj ((( endobj\n'.repeat(60_000), END)
 
 interface HostileFile {
   name: string
@@ -195,6 +195,19 @@ export const hostileFiles: HostileFile[] = [
   {
     name: 'objects-without-end.pdf',
     content: bytes('%PDF-1.4\n1 0 obj 1 endobj\n', '1 0 obj <<\n'.repeat(60_000), END),
+    error: 'PDF文件损坏：内容不完整',
+  },
+  {
+    name: 'a-million-blanks-between-objects.pdf',
+    content: bytes('%PDF-1.4\n1 0 obj 1 endobj ?', Buffer.alloc(1e6, ' '), END),
+    error: 'PDF文件损坏：内容不完整',
+  },
+  {
+    name: 'a-hundred-thousand-objects-in-one-place.pdf',
+    content: pdf(
+      ...[CATALOG, PAGES, PAGE],
+      stream('/Type/ObjStm/N 100000/First 400000/Filter/FlateDecode', oneForAll),
+    ),
     error: 'PDF文件损坏：内容不完整',
   },
   {
