@@ -1,5 +1,6 @@
 import { PDFCatalog, PDFDocument, PDFName, PDFNumber, PDFPageTree } from '@cantoo/pdf-lib'
 import './decrypted-strings'
+import './key-length'
 import { LOCKED } from './locked'
 import { MOST_PAGES } from './page-range'
 import { refuseTooLarge } from './reading-limits'

@@ -220,6 +220,14 @@ export const hostileFiles: HostileFile[] = [
     error: 'PDF文件损坏：内容不完整',
   },
   {
+    name: 'key-of-two-billion-bits.pdf',
+    content: bytes(
+      '%PDF-1.5\n1 0 obj <</Filter/Standard/V 2/R 3/Length 2000000000/O()/U()/P 0>> endobj\n',
+      'trailer <</Root 1 0 R/Encrypt 1 0 R/ID[()()]>>',
+    ),
+    error: 'PDF文件损坏：内容不完整',
+  },
+  {
     name: 'two-million-brackets.pdf',
     content: bytes('%PDF-1.4\n1 0 obj ', '['.repeat(2_000_000), ' endobj ', END),
     error: 'PDF文件损坏：没有页面',
