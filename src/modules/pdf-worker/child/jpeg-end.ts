@@ -19,11 +19,12 @@ export function isCutOff(jpeg: Uint8Array): boolean {
   const frame = segments.find(({ kind }) => FRAMES.includes(kind))?.data
   if (!scan || !frame || frame[5] !== scan[0]) return true
   try {
-    const codes = segments.flatMap(({ kind, data }) => (kind === CODES ? readCodes(data) : []))
+    const codes = new Map<number, Codes>()
+    for (const { kind, data } of segments) if (kind === CODES) readCodes(data, codes)
     const restarts = segments.find(({ kind }) => kind === RESTARTS)?.data.readUInt16BE() || Infinity
     // Broken copies are often filled up to their length.
     const filled = pixels.subarray(0, pixels.findLastIndex((byte) => byte !== 0) + 1)
-    countPixels(new Bits(filled), frame, scan, new Map(codes), restarts)
+    countPixels(new Bits(filled), frame, scan, codes, restarts)
     return false
   } catch {
     return true
@@ -37,11 +38,13 @@ interface Codes {
 }
 
 /** Several tables can share a segment, each behind its number. */
-function readCodes(data: Buffer): [number: number, Codes][] {
-  const counts = data.subarray(1, 17)
-  const end = 17 + counts.reduce((sum, count) => sum + count, 0)
-  const rest = data.length > end ? readCodes(data.subarray(end)) : []
-  return [[data[0] ?? 0, { counts, values: data.subarray(17, end) }], ...rest]
+function readCodes(data: Buffer, codes: Map<number, Codes>) {
+  for (let rest = data; rest.length; ) {
+    const counts = rest.subarray(1, 17)
+    const end = 17 + counts.reduce((sum, count) => sum + count, 0)
+    codes.set(rest[0] ?? 0, { counts, values: rest.subarray(17, end) })
+    rest = rest.subarray(end)
+  }
 }
 
 /** Fails where they end too early. */
