@@ -103,7 +103,9 @@ function fetchFive(bytes: number, piece: number) {
 
 test.each([
   ['photo books that come quickly', 80, 30, [1, 1, 1]],
+  ['photo books that come slowly', 80, 0.01, [1, 2, 3]],
   ['short orders that come quickly', 4, 2, [2, 2, 2]],
+  ['short orders that come slowly', 4, 0.01, [2, 3, 3]],
 ])('%s: so many fetch at once within 29, 32 and 130 seconds', async (_, size, piece, expected) => {
   const atOnce = fetchFive(size * 2 ** 20, piece * 2 ** 20)
   const most = []

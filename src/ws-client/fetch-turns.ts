@@ -2,6 +2,8 @@ import { FetchTurn } from './fetch-turn'
 
 /** While one waits for an answer, the other uses the line. */
 const SHORT_ONES_AT_ONCE = 2
+/** Of a kind, with slow ones. Where the line itself is slow, each one more holds up the first. */
+const MOST_AT_ONCE = 3
 /** Then a long one does not wait for short ones any more. */
 const LONGEST_WAIT_MS = 5 * 60_000
 
@@ -31,16 +33,24 @@ export class FetchTurns {
     }
   }
 
-  /** To be called whenever one has come or ended, is found to be long or does not use the line. */
+  /** To be called whenever one has come or ended, is found to be long or slow, or does not use the line. */
   private letBegin() {
-    const find = (state: FetchTurn['state'], isLong: boolean) =>
-      [...this.turns].filter((turn) => turn.state === state && turn.isLong === isLong)
-    const [short] = find('waits', false)
-    const { length } = find('fetches', false)
-    if (short && length < SHORT_ONES_AT_ONCE) short.begin()
-    const [long] = find('waits', true)
-    if (!long || find('fetches', true).length) return
+    const [short] = this.find('waits', false)
+    if (short && this.hasRoom(false, SHORT_ONES_AT_ONCE)) short.begin()
+    const [long] = this.find('waits', true)
+    if (!long || !this.hasRoom(true, 1)) return
     const isLate = performance.now() - long.since > LONGEST_WAIT_MS
-    if (isLate || (!short && !length)) long.begin()
+    if (isLate || (!short && this.hasRoom(false, 1))) long.begin()
+  }
+
+  /** Slow ones do not keep the next from beginning: their server may be slow, and the line free. */
+  private hasRoom(isLong: boolean, usual: number) {
+    const fetching = this.find('fetches', isLong)
+    const quick = fetching.filter(({ isSlow }) => !isSlow)
+    return quick.length < usual && fetching.length < MOST_AT_ONCE
+  }
+
+  private find(state: FetchTurn['state'], isLong: boolean) {
+    return [...this.turns].filter((turn) => turn.state === state && turn.isLong === isLong)
   }
 }
