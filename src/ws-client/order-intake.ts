@@ -146,7 +146,7 @@ async function fetchOrder(client: Client, intake: Intake, frame: OrderFrame, tur
   if (intake.isStopped) return undefined
   const usual = taskFolder(fileSaveDir, place.orderSn, place.targetPrinter ?? undefined)
   const here = client.queueStore.entriesOf(String(order_id), idText(numberOf(message)))
-  const folder = client._taskFolders.open(frame, usual, here)
+  const folder = client._taskFolders.open(frame, usual, here, isKnown(client, message))
   const files = await downloadOrderFiles({
     ...place,
     message,

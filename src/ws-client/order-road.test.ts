@@ -130,6 +130,31 @@ test('a file that is there is used again, and kept for another day', async () =>
   expect(cloud.requests).toHaveLength(length)
 })
 
+test.each<[string, boolean, Partial<OrderItem>, Partial<PrintTask>]>([
+  ['was printed', false, { status: 'completed' }, { pickup_code_printed: true }],
+  ['was printed without its pickup-code page', true, { status: 'completed' }, {}],
+  ['nobody could read', true, { status: 'failed', error_type: 'order_related' }, {}],
+])('of what %s a reprint fetches the files anew: %s', async (_, isAnew, end, fields) => {
+  await shop.linkUp()
+  const { order_id } = cloud.pushOrder(device, { kind: 'files' })
+  await receipts(2)
+  const [task = { id: '' }] = store.queue
+  const items = task.items?.map((item, at) => (at ? { ...item, ...end } : item))
+  await store.archive({ ...task, items, ...fields }, 'partial')
+  const fetched = () => cloud.requests.flatMap(({ path }) => (path.includes('/files/') ? path : []))
+  const before = fetched()
+  cloud.changeOrder(order_id, 'again')
+  await receipts(2)
+  expect(fetched()).toEqual(before)
+  cloud.changeOrder(order_id, 'reprint')
+  await receipts(2)
+  expect(fetched().slice(before.length).sort()).toEqual(isAnew ? before.sort() : [])
+  // The operator may still retry the old one.
+  const files = [...filesOf(task), ...queueOnDisk().flatMap(filesOf)]
+  expect(files.every((file) => fs.existsSync(file))).toBe(true)
+  expect(new Set(files).size).toBe(isAnew ? 4 : 2)
+})
+
 test('an order that is pushed again after its cancellation prints none of the files that it had before', async () => {
   await shop.linkUp()
   const { order_id, frames } = cloud.pushOrder(device, { kind: 'printers' })

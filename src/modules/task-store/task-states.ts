@@ -13,9 +13,12 @@ export const isFinal = ({ status }: OrderItem) => status === 'completed' || stat
 export const isSpent = ({ status, retry_count }: OrderItem) =>
   status === 'completed' || (status === 'failed' && (retry_count ?? 0) >= MAX_RETRIES)
 
+/** Nobody could read its file the last time, also while it waits to be tried again. */
+export const isUnreadable = ({ error_type }: OrderItem) => error_type === 'order_related'
+
 /** Something may still come of it. A file that nobody can read has ended. */
 export const isOpen = (item: OrderItem) =>
-  !isSpent(item) && !(item.status === 'failed' && item.error_type === 'order_related')
+  !isSpent(item) && !(item.status === 'failed' && isUnreadable(item))
 
 /** Its printer got something of it, or may have: it is not to print again just because that is well. */
 export const isTouched = (item: OrderItem) => Boolean(item.print_started_time) || isSpent(item)
