@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { getUnifiedQueueManager } from '../modules/unified-queue-manager'
-import type { PrintTask } from '../shared/records/print-task'
+import type { HandedOverJob, OrderItem, PrintTask } from '../shared/records/print-task'
 import { shellState } from '../shell-state'
 import { openShop, type Shop } from './test-link'
 
@@ -13,6 +13,7 @@ afterEach(() => shop.close())
 
 const store = getUnifiedQueueManager()
 const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
+const unreadable: OrderItem[] = [{ error_type: 'order_related' }, {}]
 
 test.each<[string, Partial<PrintTask>, 'added' | 'replaced' | 'skipped']>([
   ['just came', { createdAt: ago(5), status: 'received' }, 'skipped'],
@@ -22,6 +23,17 @@ test.each<[string, Partial<PrintTask>, 'added' | 'replaced' | 'skipped']>([
   ['prints for long', { id: 'held', createdAt: ago(31), status: 'processing' }, 'skipped'],
   ['has failed', { createdAt: ago(31), status: 'failed' }, 'skipped'],
   ['has partly come out', { status: 'received', items: [{ status: 'completed' }, {}] }, 'added'],
+  ['has a broken file', { createdAt: ago(5), status: 'received', items: unreadable }, 'replaced'],
+  [
+    'is looking into it once more',
+    { id: 'held', createdAt: ago(5), status: 'received', items: unreadable },
+    'skipped',
+  ],
+  [
+    'has failed in part',
+    { createdAt: ago(5), status: 'received', items: [{ status: 'failed', retry_count: 3 }, {}] },
+    'replaced',
+  ],
   [
     'may come out since a stop',
     { createdAt: ago(31), status: 'received', wasProcessing: true },
@@ -39,7 +51,8 @@ test.each<[string, Partial<PrintTask>, 'added' | 'replaced' | 'skipped']>([
   Object.assign(shellState.autoPrintQueueHandler ?? {}, {
     _isTaskBeingExecuted: (id: string) => id === 'held',
   })
-  const queued = { id: 'old', order_id: 12, order_sn: 'A', group_id: 2, ...fields }
+  const handedOver = [{ document: '1.pdf', isWhole: true, items: [0] }] as HandedOverJob[]
+  const queued = { id: 'old', order_id: 12, order_sn: 'A', group_id: 2, handedOver, ...fields }
   await store.writeQueueData({ queue: [queued, { id: 'last' }] })
   const order = { order_no: 'A', group_id: '2', target_printer: 'Front' }
   const result = await shop.startLink().addToPrintQueue(12, order, 'today')
@@ -49,7 +62,9 @@ test.each<[string, Partial<PrintTask>, 'added' | 'replaced' | 'skipped']>([
   expect(store.queue).toHaveLength(outcome === 'added' ? 3 : 2)
   const [first, , added] = store.queue
   const fresh = { order_no: 'A', status: 'received', target_printer: 'Front' }
-  if (outcome === 'replaced') expect(first).toMatchObject({ id: 'old', ...fresh })
+  // Else the next start could take the new one for printed.
+  if (outcome === 'replaced')
+    expect(first).toMatchObject({ id: 'old', ...fresh, handedOver: undefined })
   if (outcome === 'added') expect(added).toMatchObject(fresh)
   // Whichever task stands for the order knows this push again.
   expect(store.queue.filter((task) => task.pushed_at === 'today')).toHaveLength(1)
