@@ -118,6 +118,19 @@ test('a deleted order stays deleted until it is pushed anew, which ends its noti
   expect([stored(), outbox.getPendingCount()]).toEqual([[], 0])
 })
 
+test('so does each part of one, also when the cloud could not be told of the first', async () => {
+  const outbox = new OrderAbandon()
+  const parts = [1, 2].map((group_id) => ({ order_id: 7, group_id, pushed_at: 'noon' }))
+  cloud.mockImplementation(answer(500))
+  for (const part of parts) {
+    outbox.addAbandon(7)
+    outbox.notePart(part)
+    void outbox.flushPending()
+  }
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(parts.map((part) => outbox.hear(part))).toEqual(['is given up', 'is given up'])
+})
+
 test('of pushes without a time the next one brings a deleted order back', () => {
   const outbox = new OrderAbandon()
   outbox.addAbandon(7)

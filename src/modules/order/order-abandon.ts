@@ -143,9 +143,7 @@ export class OrderAbandon {
     const due = this.pendingList.filter((notice) => waitOf(notice) === 0)
     if (!due.length) return this._scheduleNextFlush()
     this.sending = true
-    this.batch = due.slice(0, BATCH_MAX_SIZE)
-    const orderIds = new Set(this.batch.map((notice) => notice.order_id))
-    this.pendingList = this.pendingList.filter((notice) => !orderIds.has(notice.order_id))
+    this.takeOut(due.slice(0, BATCH_MAX_SIZE))
     const failure = await sendAbandonBatch(this.batch, this.terminalId, this.deviceId)
     const batch = this.batch
     this.batch = []
@@ -154,6 +152,24 @@ export class OrderAbandon {
     else this.noteSent(batch)
     this._savePending()
     this._scheduleNextFlush()
+  }
+
+  /**
+   * An order has two notices when the first one came back, and another part was deleted while it was on its way. They
+   * go as one.
+   */
+  private takeOut(batch: AbandonEntry[]) {
+    const byOrder = new Map(batch.map((notice) => [notice.order_id, notice]))
+    const left: AbandonEntry[] = []
+    for (const notice of this.pendingList) {
+      const sent = byOrder.get(notice.order_id)
+      if (!sent) left.push(notice)
+      else if (!batch.includes(notice)) {
+        sent.parts = [...(sent.parts ?? []), ...(notice.parts ?? [])]
+      }
+    }
+    this.batch = batch
+    this.pendingList = left
   }
 
   getPendingCount(): number {
