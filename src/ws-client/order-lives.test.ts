@@ -72,6 +72,7 @@ const FOUND_SINCE: [string, number, Manner?][] = [
   ['an intake that goes on after its order was taken back', 261, { hasLongDays: true }],
   ['a reprint of an old order that a stop has interrupted', 2075, { hasLongDays: true }],
   ['a failure behind a reprint that has gone to somebody else', 63783, { hasLongDays: true }],
+  ['a broken file of an order that could not be stored at once', 4113, { asksForLogin: true }],
 ]
 
 test.each(FOUND_SINCE)('%s does no harm', async (_fault, life, manner) => {
@@ -117,6 +118,7 @@ describe.each<[string, Manner]>([
     { datesOrders: true, repeatsFirst: true },
   ],
   ['sees its terminal print again what has failed', { retriesFailed: true, hasLongDays: true }],
+  ['sends a login page in place of files', { asksForLogin: true }],
   ['loses files and goes on for days', { hasLongDays: true }],
   [
     'does so and sends an order again as it came first',

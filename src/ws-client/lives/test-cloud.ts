@@ -32,13 +32,20 @@ export interface Manner {
   hasLongDays?: true
   /** its terminals print again what has failed */
   retriesFailed?: true
+  /** at times the network asks for a login, and sends that page in place of each file */
+  asksForLogin?: true
 }
+
+const LOGIN_PAGE = 'Please log in'
+/** No printer could read it. */
+export const isLoginPage = (text: string) => text.startsWith(LOGIN_PAGE)
 
 /** The simulated cloud's order server and its outbox address, reached without a network. It outlives every program. */
 export class TestCloud {
   readonly shop = freshShop()
   isLinkThere = true
   isApiThere = true
+  isLoginAsked = false
   private readonly mailbox = new Mailbox(DEVICE)
   private link: TestSocket | undefined
   /** when it last told a notice that it will not tell again */
@@ -177,7 +184,8 @@ export class TestCloud {
     this.told.clear()
   }
 
-  async exchange(address: string, { body }: RequestInit): Promise<Exchange> {
+  async exchange(address: string, { body, signal }: RequestInit): Promise<Exchange> {
+    if (signal?.aborted) return { success: false, error: 'This operation was aborted' }
     const timestamp = Date.now()
     await delay(100 + this.random() * 1000)
     if (!this.isApiThere) return { success: false, error: 'connect ECONNREFUSED' }
@@ -197,7 +205,7 @@ export class TestCloud {
   async fetchFile(address: string, target: string) {
     await delay(100 + this.random() * 3000)
     if (!this.isApiThere) throw new Error('connect ECONNREFUSED')
-    fs.writeFileSync(target, address)
+    fs.writeFileSync(target, this.isLoginAsked ? `${LOGIN_PAGE} (${Date.now()})` : address)
     return target
   }
 }

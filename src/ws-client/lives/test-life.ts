@@ -8,7 +8,7 @@ import { now, wind } from '../../modules/print-queue/road/test-clock'
 import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
 import { pick } from '../../modules/test-tools/random-numbers'
 import type { OrderItem, PrintTask } from '../../shared/records/print-task'
-import { type Manner, TestCloud } from './test-cloud'
+import { isLoginPage, type Manner, TestCloud } from './test-cloud'
 import { Ledger, type OwedPart } from './test-order-ledger'
 import { startTerminal, type TestTerminal } from './test-terminal'
 
@@ -31,11 +31,16 @@ export class Life {
     private readonly longestPrint = MINUTE,
   ) {
     this.cloud = new TestCloud(random, manner)
-    const { hasLongDays, retriesFailed, ...habits } = manner ?? {}
+    const { hasLongDays, retriesFailed, asksForLogin, ...habits } = manner ?? {}
     this.ledger.forgivesReturns = Object.keys(habits).length > 0
     if (retriesFailed) {
       const retry = () => void this.terminal.retryFailed((task) => this.ledger.reopen(task))
       this.steps.push(retry, retry)
+    }
+    if (asksForLogin) {
+      const change = () => this.askForLogin()
+      const reprint = () => this.reprint()
+      this.steps.push(change, change, change, reprint, () => this.print())
     }
     if (hasLongDays) {
       const loseFiles = () => this.loseFiles()
@@ -186,12 +191,29 @@ export class Life {
     await wind(1000)
   }
 
-  private compareFiles({ order_id, items = [] }: PrintTask) {
+  private askForLogin() {
+    this.cloud.isLoginAsked = !this.cloud.isLoginAsked
+    this.ledger.tell(`the network asks for a login: ${this.cloud.isLoginAsked}`)
+  }
+
+  /** when each file was found that nobody could read */
+  private readonly unreadable = new Map<string, number>()
+
+  private compareFiles({ order_id, items = [], is_reprint, pushed_at = '' }: PrintTask) {
+    const contents = items.map(({ print_url = '' }) => fs.readFileSync(print_url, 'utf8'))
+    for (const content of contents.filter(isLoginPage)) {
+      const foundAt = this.unreadable.get(content) ?? Date.now()
+      this.unreadable.set(content, foundAt)
+      this.ledger.tell(`nobody can read the file of order ${order_id}`)
+      if (is_reprint && Date.parse(pushed_at) > foundAt) {
+        this.ledger.complain(`a reprint of order ${order_id} has the broken file of before`)
+      }
+    }
     // Of a server that tells less than usual, or more, a cancellation can be taken for an old one.
     const { tellsOnce, forgetsNothing } = this.cloud.manner
     if (tellsOnce || forgetsNothing) return
-    const isOld = ({ print_url = '', file_url }: OrderItem) =>
-      fs.readFileSync(print_url, 'utf8') !== file_url
+    const isOld = ({ file_url }: OrderItem, at: number) =>
+      contents[at] !== file_url && !isLoginPage(contents[at] ?? '')
     if (items.some(isOld)) this.ledger.complain(`order ${order_id} prints an old file`)
   }
 

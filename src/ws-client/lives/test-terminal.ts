@@ -1,3 +1,4 @@
+import fs from 'node:fs'
 import type { BrowserWindow } from 'electron'
 import { vi } from 'vitest'
 import { getDefaultStoragePath } from '../../modules/order/offline-messages'
@@ -10,11 +11,14 @@ import { TestSocket } from '../../modules/print-queue/road/test-order-server'
 import { AutoPrintQueueHandlerV2 } from '../../modules/print-queue-handler'
 import type { MemoryDisk } from '../../modules/test-tools/memory-disk'
 import { UnifiedQueueManager } from '../../modules/unified-queue-manager'
-import type { PrintTask } from '../../shared/records/print-task'
+import type { OrderItem, PrintTask } from '../../shared/records/print-task'
 import { delay } from '../../shared/time-limit'
 import { shellState } from '../../shell-state'
 import { TerminalSocketClient } from '../../terminal-socket-client'
-import { DEVICE, type TestCloud } from './test-cloud'
+import { DEVICE, isLoginPage, type TestCloud } from './test-cloud'
+
+const isUnreadable = ({ print_url = '' }: OrderItem) =>
+  isLoginPage(fs.readFileSync(print_url, 'utf8'))
 
 /**
  * One run of the program: its store, outbox and order link. Its printers print when they are told to, and take up to
@@ -56,10 +60,12 @@ export async function startTerminal(cloud: TestCloud, disk: MemoryDisk, longestP
     const task = structuredClone(queued)
     handler._heldTasks.hold(String(task.target_printer), task)
     if (await begin()) {
-      if (longestPrint) await delay(cloud.random() ** 3 * longestPrint)
+      const isBroken = task.items?.some(isUnreadable)
+      if (longestPrint && !isBroken) await delay(cloud.random() ** 3 * longestPrint)
       const isJammed = longestPrint > 0 && cloud.random() < 0.3
       for (const item of task.items ?? []) {
-        if (isJammed) failItem(item, 'a jam', 'printer_related')
+        if (isBroken) failItem(item, 'nobody can read it', 'order_related')
+        else if (isJammed) failItem(item, 'a jam', 'printer_related')
         else completeItem(item)
         // The cloud hears of it only where the print takes its time.
         item.reportDue = longestPrint > 0
