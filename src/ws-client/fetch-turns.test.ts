@@ -83,6 +83,16 @@ test('photo books let all others go first, and fetch nothing more once they are 
   expect(asked()).toEqual([...orders, one, three].sort())
 })
 
+test('an order that is taken back while its file comes fetches no more of it', async () => {
+  cloud.answer('/files/*', { transfer: 'slow' })
+  const [order = 0] = push(1)
+  await requests([order])
+  const [download] = client._fileDownloadInFlight.values()
+  cloud.changeOrder(order, 'cancel')
+  await shop.hear('order is through')
+  await expect(download).rejects.toThrow('taken back')
+})
+
 /**
  * Five orders of so many bytes fetch so many at a time, and wait for so long between. Tells how many of them have done
  * so at once until now.
