@@ -87,6 +87,8 @@ test.each<Situation>([
   }
   try {
     await expect.poll(() => recorded('failed').sort()).toEqual(orders)
+    // Nobody is called for what is over at once.
+    await terminal.advance(8000)
 
     for (const path of ['/*', REPORTS]) cloud.answer(path)
     changePrinter(pc, printer, { state: 'ready' })

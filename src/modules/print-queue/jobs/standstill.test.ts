@@ -49,7 +49,7 @@ test.each(sources.flatMap((source) => troubles.map((trouble) => [source, ...trou
     if (line) {
       await shop.pass(280)
       expect(tells()).toEqual([line, 1])
-      await shop.pass(20)
+      await shop.pass(30)
       expect(tells()).toEqual([line, 2])
     }
     shop.set('ready')

@@ -58,13 +58,13 @@ export class AbnormalPrinterMonitor {
     }
   }
 
-  start(printerName: string): void {
+  start(printerName: string, startTime = Date.now()): void {
     if (this.monitors.has(printerName)) return
     this.monitors.set(printerName, {
       active: true,
       probeInFlight: false,
       consecutiveNormal: 0,
-      startTime: Date.now(),
+      startTime,
       recheckTimer: null,
     })
     this.log('monitor_start', printerName, {})

@@ -8,7 +8,8 @@ const VETO_LOG_MS = 30_000
 
 /** The watch over printers that refuse to print. While it lasts, the gate lets nothing through to them. */
 export const abnormalPrinters = {
-  _startAbnormalPrinterMonitor(this: Handler, printerName: string): void {
+  /** `since`: when it began to look faulty. */
+  _startAbnormalPrinterMonitor(this: Handler, printerName: string, since?: number): void {
     this._abnormalMonitor ??= new AbnormalPrinterMonitor({
       probes: {
         getPrinterStatusFastUncached: probeOfflineFlagAdaptive,
@@ -30,7 +31,7 @@ export const abnormalPrinters = {
       consecutiveNormalLimit: this.ABNORMAL_MONITOR_CONSECUTIVE_NORMAL,
       maxDurationMs: this.ABNORMAL_MONITOR_MAX_DURATION_MS,
     })
-    this._abnormalMonitor.start(printerName)
+    this._abnormalMonitor.start(printerName, since)
   },
 
   _isAbnormalMonitorActive(this: Handler, printerName: string): boolean {

@@ -27,7 +27,7 @@ export const gateDecision = {
     const duration_ms = Date.now() - started
     const source = running ? 'joined_probe' : 'uncached'
     this._logGateDecision(printerName, decision, source, { duration_ms })
-    rememberDecision(this, printerName, decision)
+    rememberDecision(this, printerName, decision, started)
     return decision
   },
 

@@ -22,7 +22,12 @@ export function recallDecision(handler: Handler, printerName: string, skipPassCa
 }
 
 /** What follows from a probe: the next orders learn of it, and a faulty printer is watched. */
-export function rememberDecision(handler: Handler, printerName: string, result: GateDecision) {
+export function rememberDecision(
+  handler: Handler,
+  printerName: string,
+  result: GateDecision,
+  since: number,
+) {
   const isFault = FAULTS.has(result.status)
   const entry = { result, timestamp: Date.now() }
   if (!isWatchSourceActive()) {
@@ -33,7 +38,7 @@ export function rememberDecision(handler: Handler, printerName: string, result: 
     }
   }
   if (result.pass) handler._gateBlockCache.delete(printerName)
-  if (isFault) watchOver(handler, printerName, result.errorMsg)
+  if (isFault) watchOver(handler, printerName, result.errorMsg, since)
 }
 
 /**
@@ -46,7 +51,7 @@ export function noteFault(handler: Handler, printerName: string, cause?: string)
 }
 
 /** The orders that come meanwhile are told the cause. */
-function watchOver(handler: Handler, printerName: string, cause?: string) {
-  handler._startAbnormalPrinterMonitor(printerName)
+function watchOver(handler: Handler, printerName: string, cause?: string, since?: number) {
+  handler._startAbnormalPrinterMonitor(printerName, since)
   if (cause) handler._abnormalMonitor?.noteCause(printerName, cause)
 }

@@ -5,6 +5,7 @@ import { LOG_ACTIONS } from '../../base/local-logger'
 import { logWarn } from '../../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
 import type { BreakerStatus } from './circuit-breaker'
+import { hasWokenUp } from './waking-up'
 
 const SILENCE_MS = 5 * 60_000
 
@@ -15,15 +16,14 @@ export const printerNotices = {
     const key = `${printerName}::${errorType}`
     if (isRecent(this._alertedPrinters.get(key) ?? 0, SILENCE_MS)) return
     this._alertedPrinters.set(key, Date.now())
-    const printerAlias = this._printerAliasMap.get(printerName)
-    this._safeSend('printer-error-detected', {
-      printerName,
-      ...(printerAlias && { printerAlias }),
-      errorType,
-      message: t('main.queue.printerError', { name: printerAlias || printerName }),
-      timestamp: Date.now(),
-    })
-    void speak(this, printerName, printerAlias)
+    const isWatched = this._isAbnormalMonitorActive(printerName)
+    if (errorType !== 'printer_related' || !isWatched) call(this, printerName, errorType)
+    else {
+      void hasWokenUp(this, printerName).then((isWell) => {
+        if (isWell) this._alertedPrinters.delete(key)
+        else call(this, printerName, errorType)
+      })
+    }
   },
 
   _notifyPrinterStatusChange(
@@ -35,6 +35,18 @@ export const printerNotices = {
     const timestamp = Date.now()
     this._safeSend('printer-health-status-changed', { printerName, status, message, timestamp })
   },
+}
+
+function call(handler: Handler, printerName: string, errorType: string) {
+  const printerAlias = handler._printerAliasMap.get(printerName)
+  handler._safeSend('printer-error-detected', {
+    printerName,
+    ...(printerAlias && { printerAlias }),
+    errorType,
+    message: t('main.queue.printerError', { name: printerAlias || printerName }),
+    timestamp: Date.now(),
+  })
+  void speak(handler, printerName, printerAlias)
 }
 
 /** Silent where the settings say so. */

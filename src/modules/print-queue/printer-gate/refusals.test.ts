@@ -232,6 +232,8 @@ test.each([false, true])(
     for (const name of strangers) {
       expect(await order(name)).toBe(NOT_INSTALLED)
       expect(await order(name)).toMatch(/系统中未找到该打印机/)
+      // As after each order that was refused.
+      handler._triggerPrinterAlert(name)
     }
     await windUntilDone(delay(10_000))
     expect([ask.mock.calls, told]).toEqual([[], []])
