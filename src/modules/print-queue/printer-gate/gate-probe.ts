@@ -1,4 +1,4 @@
-import { delay } from '../../../shared/time-limit'
+import { delay, within } from '../../../shared/time-limit'
 import { LOG_ACTIONS } from '../../base/local-logger'
 import { logError } from '../../base/log-helpers'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
@@ -17,6 +17,7 @@ import {
 } from './offline-evidence'
 
 const SLOW_PROBE_MS = 3000
+const PAUSE_LIMIT_MS = 2000
 
 /** The query failed, which says nothing about the printer. */
 const CHANNEL_FAILURES: ReadonlySet<string> = new Set([
@@ -57,7 +58,8 @@ export const gateProbe = {
     const message = first.details?.message || '打印机状态异常'
     // The device layer is sure at once.
     if (first.details?.type === 'not_connected') return refuse('not_connected', message)
-    switch (first.status) {
+    const isOnlyPaused = isUnclear(first) && (await isPaused(this, printerName))
+    switch (isOnlyPaused ? 'normal' : first.status) {
       case 'normal': {
         // Windows may call a network printer ready long after it was switched off.
         const isNetwork = checker.isLastProbeNetwork(printerName)
@@ -90,6 +92,14 @@ const refuse = (status: GateStatus, errorMsg: string | null): GateDecision => ({
   status,
   errorMsg: errorMsg ?? '',
 })
+
+/** Windows' record calls a paused printer neither well nor faulty. */
+const isUnclear = ({ status, details }: ProbeResult) =>
+  status === 'pending_normal' || details?.type === 'confirmed_pending_as_offline'
+
+/** It takes jobs, and prints them once somebody resumes it. The print service may hang. */
+const isPaused = ({ _printerLooks }: Handler, printerName: string) =>
+  within(PAUSE_LIMIT_MS, _printerLooks.pauses.since(performance.now(), printerName).answer, false)
 
 async function lookFirst(checker: PrinterHealthChecker, printerName: string) {
   const started = Date.now()

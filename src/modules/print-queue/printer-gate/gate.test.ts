@@ -67,6 +67,7 @@ async function prepare(setup: Partial<InstalledPrinter>, state: PrinterState) {
 const USB = {}
 const TCP = { port: 'IP_192.168.7.7' }
 const SHARED = { name: '\\\\BACK-OFFICE\\' }
+const PAUSED = { windowsQueue: 'paused' } as const
 
 /** Where the answers to the next order and to one 13 s later come from; the log repeats itself rarely. */
 const NEXT = {
@@ -79,6 +80,9 @@ test.each<[PrinterState, Partial<InstalledPrinter>, legacy: string, go: string]>
   ['ready', USB, 'normal 2', 'normal 0'],
   ['ready', TCP, 'normal 2', 'normal 0'],
   ['ready', SHARED, 'normal 2', 'normal 0'],
+  ['ready', PAUSED, 'normal 0', 'normal 0'],
+  ['ready', { ...SHARED, ...PAUSED }, 'normal 0', 'normal 0'],
+  ['jam', PAUSED, 'error 0, back 4', 'error 0, back 4'],
   ['jam', USB, 'error 0, back 6', 'error 0, back 4'],
   ['jam', TCP, 'error 0, back 6', 'error 0, back 4'],
   ['jam', SHARED, 'error 0, back 6', 'error 0, back 4'],
