@@ -101,6 +101,18 @@ test('a fault is told once in five minutes, each kind for itself', async () => {
   expect(logger.warn).toHaveBeenCalledTimes(5)
 })
 
+test('what waits for a night calls for somebody ever more rarely', () => {
+  const sent = vi.spyOn(handler, '_safeSend')
+  const start = Date.now()
+  const calls = Array.from({ length: 8 * 60 }, (_, minutes) => minutes).filter((minutes) => {
+    sent.mockClear()
+    vi.setSystemTime(start + minutes * MINUTE)
+    handler._triggerPrinterAlert(P, 'printer_related', minutes * MINUTE)
+    return sent.mock.calls.length
+  })
+  expect(calls).toEqual([0, 5, 10, 20, 40, 80, 140, 200, 260, 320, 380, 440])
+})
+
 test("the page hears of a breaker's changes", async () => {
   const sent = vi.spyOn(handler, '_safeSend')
   for (let failure = 0; failure < 3; failure++) handler._recordPrintFailure(P)

@@ -8,13 +8,23 @@ import type { BreakerStatus } from './circuit-breaker'
 import { hasWokenUp } from './waking-up'
 
 const SILENCE_MS = 5 * 60_000
+const LONGEST_SILENCE_MS = 60 * 60_000
 
 /** How the shop hears of a printer's trouble. */
 export const printerNotices = {
-  /** Not awaited by anybody; at most once a printer and type in five minutes. */
-  _triggerPrinterAlert(this: Handler, printerName: string, errorType = 'printer_related'): void {
+  /**
+   * Not awaited by anybody; at most once a printer and type in five minutes, and ever more rarely for what has waited
+   * for long.
+   */
+  _triggerPrinterAlert(
+    this: Handler,
+    printerName: string,
+    errorType = 'printer_related',
+    waitedMs = 0,
+  ): void {
     const key = `${printerName}::${errorType}`
-    if (isRecent(this._alertedPrinters.get(key) ?? 0, SILENCE_MS)) return
+    const silence = Math.max(SILENCE_MS, Math.min(waitedMs / 2, LONGEST_SILENCE_MS))
+    if (isRecent(this._alertedPrinters.get(key) ?? 0, silence)) return
     this._alertedPrinters.set(key, Date.now())
     const isWatched = this._isAbnormalMonitorActive(printerName)
     if (errorType !== 'printer_related' || !isWatched) call(this, printerName, errorType)
