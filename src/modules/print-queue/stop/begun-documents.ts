@@ -41,6 +41,8 @@ export async function findDocuments(
   notes: HandedOverJob[],
 ): Promise<BegunDocument[] | undefined> {
   if (!handler._printersNativeModule) return undefined
+  // An order may name a printer at which the gate has not looked yet, and lead Windows to a stranger's PC.
+  if (!notes.length) return []
   const begun = notes.filter(({ isWhole }) => !isWhole)
   try {
     // First: the job of a viewer that ends just now is listed from then on.

@@ -14,6 +14,9 @@ import { endViewer } from './earlier-viewers'
 /** Documents that were on their way to Windows when the program stopped. */
 const begunIn = ({ handedOver = [] }: PrintTask) => handedOver.filter(({ isWhole }) => !isWhole)
 
+/** Of what never came that far there is nothing to look for. */
+const hasReachedWindows = ({ handedOver = [] }: PrintTask) => handedOver.length > 0
+
 /** Its viewer is at work, and the printer has got nothing yet. */
 const isWaiting = ({ state, job }: BegunDocument) => state === 'coming' && !job.hasEntered
 
@@ -24,6 +27,7 @@ const isWaiting = ({ state, job }: BegunDocument) => state === 'coming' && !job.
 export function watchBegun(handler: Handler, taskId: string): Promise<void> {
   const isUndecided = (task: PrintTask | undefined) =>
     task?.wasProcessing === true &&
+    hasReachedWindows(task) &&
     handler.queueManager?.getTask(taskId) === task &&
     !handler._isTaskBeingExecuted(taskId)
   return new Promise((resolve) => {
