@@ -132,6 +132,13 @@ test('the windows open however deep in folders the PC lies', async () => {
   await startTerminal({ pc, env }).page(NAME)
 })
 
+test('when the windows cannot open, the browser says why', async () => {
+  const pc = createPc()
+  const terminal = startTerminal({ pc, env: standIn(pc, 'echo there is no screen >&2', 'exit 1') })
+  await terminal.printed('there is no screen')
+  expect(await terminal.exit).toBe(1)
+})
+
 test('the page speaks the configured language and follows the theme', async () => {
   const pc = createPc()
   writeData(pc, { 'local-config.json': { language: 'en-US', is_dark: true } })

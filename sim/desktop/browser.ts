@@ -30,17 +30,20 @@ async function start() {
   // Usually there is none, and the browser comes up while the program is still being read.
   while (isInUse(profile)) await pause(5)
   fs.rmSync(portFile(profile), { force: true })
+  const complaints = fs.openSync(complaintsFile(profile), 'w')
   // Standard output is shared, so whoever reads this program's output knows when all of it has ended.
   const chromium = spawn(chromiumCommand(), options(profile), {
-    stdio: ['ignore', 'inherit', 'ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'inherit', complaints, 'pipe', 'pipe'],
     ...atHome(),
   })
+  fs.closeSync(complaints)
   fs.writeFileSync(ownerFile(profile), String(chromium.pid))
   const [, , , output, input] = chromium.stdio
   const pipe = new BrowserPipe(input as Readable, output as Writable)
-  chromium.on('exit', (code) => {
+  chromium.on('exit', (code, signal) => {
     pipe.close()
-    console.error(`[Desktop] the browser that shows the windows has ended (${code})`)
+    console.error(lastWords(profile))
+    console.error(`[Desktop] the browser that shows the windows has ended (${code ?? signal})`)
     process.exit(1)
   })
   void pipe
@@ -139,6 +142,17 @@ function isStarted(profile: string) {
     return fs.readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile)
   } catch {
     return false
+  }
+}
+
+const complaintsFile = (profile: string) => path.join(profile, 'complaints.log')
+
+/** It always complains of something; the cause of its end is among the last. */
+function lastWords(profile: string): string {
+  try {
+    return fs.readFileSync(complaintsFile(profile), 'utf8').trim().split('\n').slice(-10).join('\n')
+  } catch {
+    return '' // the PC is gone
   }
 }
 
