@@ -3,7 +3,7 @@ import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { createPc } from './pc'
+import { createPc, pcEnvironment, thisPc } from './pc'
 
 test('what a killed process left goes with the next PC, but for that of another user', () => {
   const { pid } = spawnSync('true')
@@ -16,4 +16,16 @@ test('what a killed process left goes with the next PC, but for that of another 
   user.mockRestore()
   createPc()
   expect(fs.existsSync(left)).toBe(false)
+})
+
+test("Windows' commands run wherever the project lies", () => {
+  const project = path.join(thisPc().temp, "the shopkeeper's folder")
+  fs.symlinkSync(process.cwd(), project)
+  const here = vi.spyOn(process, 'cwd').mockReturnValue(project)
+  const pc = createPc()
+  here.mockRestore()
+  const query = ['query', 'HKLM\\SOFTWARE\\Microsoft\\Cryptography', '/v', 'MachineGuid']
+  const reg = path.join(pc.windows, 'System32/reg')
+  const { stdout } = spawnSync(reg, query, { encoding: 'utf8', env: pcEnvironment(pc) })
+  expect(stdout).toContain('REG_SZ')
 })

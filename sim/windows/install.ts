@@ -37,5 +37,6 @@ const scripts = (folder: string) => path.resolve('sim/windows', folder)
 
 /** A launcher of two lines in place of a link: it still works when the program copies the file. */
 function writeProgram(file: string, script: string) {
-  fs.writeFileSync(file, `#!/bin/sh\nexec node '${script}' "$@"\n`, { mode: 0o755 })
+  const quoted = `'${script.replaceAll("'", `'\\''`)}'`
+  fs.writeFileSync(file, `#!/bin/sh\nexec node ${quoted} "$@"\n`, { mode: 0o755 })
 }
