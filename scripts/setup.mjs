@@ -34,6 +34,12 @@ function checkNode() {
   }
 }
 
+/** The bundler takes what follows one of these signs for no part of a path. */
+function checkPlace() {
+  if (!/[#?]/.test(root)) return
+  give(`Nothing can be built in ${root}: move it to where no folder has # or ? in its name`)
+}
+
 /** Tells whether the packages of a folder are there, as its list wants them; npm keeps a list of its own. */
 export function hasPackages(folder) {
   const read = (list) => JSON.parse(fs.readFileSync(path.join(folder, list), 'utf8')).packages
@@ -108,6 +114,7 @@ function installSystemPackages({ forTests, forPerson }) {
 /** The tests also compile the installer's script; a person also looks at the captcha. */
 export function setUp({ forTests = false, forPerson = false } = {}) {
   checkNode()
+  checkPlace()
   installPackages()
   installSystemPackages({ forTests, forPerson })
   // What runs from here on talks to this machine alone, and would ask a company's proxy for it.
