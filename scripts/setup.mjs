@@ -77,6 +77,32 @@ const hasPictures = () => hasFont(':charset=1f335')
 /** The tests' browser; Debian has it by itself. */
 const HEADLESS_SHELL = 'chromium-headless-shell'
 
+/** A fresh system often updates itself just then, for minutes, and holds one lock after the other. */
+const PATIENCE_MS = 10 * 60_000
+
+function apt(...args) {
+  const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n']
+  const [command, ...rest] = [...asRoot, 'apt-get', '-qq', ...args]
+  const options = {
+    // What it says of a lock is known in this language.
+    env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive', LC_ALL: 'C' },
+    stdio: ['ignore', 'ignore', 'pipe'],
+    encoding: 'utf8',
+    maxBuffer: Number.POSITIVE_INFINITY,
+  }
+  const started = performance.now()
+  for (let hasWaited = false; ; hasWaited = true) {
+    const { status, stderr } = spawnSync(command, rest, options)
+    if (status === 0) return true
+    if (!/Could not get lock/.test(stderr) || performance.now() - started > PATIENCE_MS) {
+      process.stderr.write(stderr ?? '')
+      return false
+    }
+    if (!hasWaited) console.log('Waiting for another program that installs packages …')
+    run('sleep', ['1'])
+  }
+}
+
 function installSystemPackages({ forTests, forPerson }) {
   if (isWindows) return // Electron itself runs there
   const named = process.env.SIM_CHROMIUM
@@ -92,12 +118,6 @@ function installSystemPackages({ forTests, forPerson }) {
   if (!names) return
 
   console.log(`Installing ${names} …`)
-  const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n']
-  const apt = (...args) => {
-    const [command, ...rest] = [...asRoot, 'apt-get', '-qq', ...args]
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    return run(command, rest, { env, stdio: ['ignore', 'ignore', 'inherit'] })
-  }
   const whole = missing.map((name) => (name === HEADLESS_SHELL ? 'chromium' : name))
   const isReady = onPath('apt-get') && apt('update')
   const install = (packages) => isReady && apt('install', '-y', ...packages)
