@@ -81,7 +81,9 @@ const HEADLESS_SHELL = 'chromium-headless-shell'
 const PATIENCE_MS = 10 * 60_000
 
 function apt(...args) {
-  const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n']
+  // Only a person can be asked for the password.
+  const sudo = process.stdin.isTTY ? ['sudo'] : ['sudo', '-n']
+  const asRoot = process.getuid?.() === 0 ? [] : sudo
   const [command, ...rest] = [...asRoot, 'apt-get', '-qq', ...args]
   const options = {
     // What it says of a lock is known in this language.
