@@ -49,9 +49,7 @@ const targets = {
         'answering-process-win32-x64': 'src/native/answering-process.ts',
       })(licences)
       const library = path.join(root, NATIVE_LIBRARY)
-      if (!fs.existsSync(library)) return
-      fs.copyFileSync(library, path.join(root, 'out/native/koffi.node'))
-      licences.add(library)
+      if (fs.existsSync(library)) fs.copyFileSync(library, path.join(root, 'out/native/koffi.node'))
     },
   },
   'archive-restore': {

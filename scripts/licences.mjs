@@ -30,14 +30,13 @@ export class Licences {
 }
 
 function noticeOf(folder) {
-  const { name, version, license, author } = readJson(path.join(folder, 'package.json'))
+  const { name, version } = readJson(path.join(folder, 'package.json'))
   const texts = fs
     .readdirSync(folder)
     .filter((file) => LICENCE.test(file))
     .map((file) => fs.readFileSync(path.join(folder, file), 'utf8').trim())
-  if (!texts.length && !license) throw new Error(`${name} names no licence`)
-  const named = [license, author?.name ?? author].filter(Boolean).join(', ')
-  return [`${name} ${version}`, ...(texts.length ? texts : [named])].join('\n\n')
+  if (!texts.length) throw new Error(`${name} brings no text of its licence`)
+  return [`${name} ${version}`, ...texts].join('\n\n')
 }
 
 const readJson = (file) => JSON.parse(fs.readFileSync(file, 'utf8'))
