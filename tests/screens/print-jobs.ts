@@ -135,3 +135,31 @@ export const standstill = () =>
       }),
     ],
   })
+
+/** What a stranger understands at a glance: orders print and wait, and one printer lacks paper. */
+export const englishShop = () =>
+  snapshot({
+    received: [
+      task(2606110930871, 'Front desk', 6, {
+        ...printing,
+        items: states('completed', 'completed', 'processing'),
+      }),
+      task(2606110934052, 'Front desk', 3),
+      task(2606110935118, 'Front desk', 2, { is_reprint: true }),
+      task(2606110936640, 'Front desk', 0),
+      task(2606110931417, 'Colour, upstairs', 5, {
+        ...printing,
+        error: '缺纸，请放入纸张',
+        items: states('completed', 'processing'),
+      }),
+      task(2606110933203, 'Colour, upstairs', 4, { items: states('received') }),
+      task(2606110934417, 'Photo corner', 2, {
+        ...printing,
+        printer_type: 2,
+        items: states('completed', 'processing'),
+      }),
+    ],
+    completed: Array.from({ length: 38 }, (_, index) =>
+      entry(2606110900000 + index, 'Front desk', 9 + index),
+    ),
+  })
