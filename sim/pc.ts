@@ -4,6 +4,7 @@ import path from 'node:path'
 import { installProgram } from './desktop/install'
 import { installCommands, installHelperPrograms } from './windows/install'
 import { appendToLog, isRunning } from './windows/pc-folder.cjs'
+import { switchOff } from './windows/processes.cjs'
 import { freshWindowsState } from './windows/state'
 
 /**
@@ -91,7 +92,12 @@ function temporaryFolder() {
   for (const name of fs.readdirSync(folder)) {
     const owner = /^shop pc-(\d+)-/.exec(name)?.[1]
     const pc = shopPc(path.join(folder, name))
-    if (owner && !isRunning(Number(owner)) && isOurs(pc.root)) removePc(pc)
+    if (!owner || isRunning(Number(owner)) || !isOurs(pc.root)) continue
+    try {
+      removePc(pc)
+    } catch {
+      // Nobody needs it gone: a later one tries again.
+    }
   }
   return fs.mkdtempSync(path.join(folder, `shop pc-${process.pid}-`))
 }
@@ -100,8 +106,9 @@ function temporaryFolder() {
 const isOurs = (folder: string) =>
   fs.statSync(folder, { throwIfNoEntry: false })?.uid === process.getuid?.()
 
-/** Removes a PC; helper programs that still run on it end by themselves when its folder is gone. */
+/** Switches a PC off and removes it: a browser that still wrote there would keep its folder. */
 export function removePc(pc: ShopPc) {
+  switchOff(pc.root)
   fs.rmSync(pc.root, { recursive: true, force: true, maxRetries: 10 })
 }
 

@@ -31,6 +31,8 @@ function startWatcher() {
     detached: true,
     stdio: ['pipe', 'ignore', 'ignore'],
   })
+  // It ends before the program when the PC is switched off.
+  shell.stdin.on('error', () => {})
   // It alone does not keep the program running.
   shell.unref()
   shell.stdin.unref()

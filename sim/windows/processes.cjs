@@ -20,13 +20,37 @@ function findProcesses(processes, name) {
  * @param {number} pid
  */
 function runsOnThisPc(pid) {
-  if (!fs.existsSync('/proc/self/environ')) return isRunning(pid)
+  return canTell() ? runsOn(process.env.SIM_PC ?? '', pid) : isRunning(pid)
+}
+
+const canTell = () => fs.existsSync('/proc/self/environ')
+
+/** @param {string} root @param {number} pid */
+function runsOn(root, pid) {
   try {
-    const environment = fs.readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0')
-    return environment.includes(`SIM_PC=${process.env.SIM_PC}`)
+    return fs.readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(`SIM_PC=${root}`)
   } catch {
     return false
   }
 }
 
-module.exports = { findProcesses, runsOnThisPc }
+/**
+ * Ends all that runs on a simulated PC, as if it were switched off.
+ * @param {string} root the PC's folder
+ */
+function switchOff(root) {
+  const isMeant = (pid) => pid && pid !== process.pid && runsOn(root, pid)
+  const running = () => (canTell() ? fs.readdirSync('/proc').map(Number).filter(isMeant) : [])
+  for (let left = running(); left.length; left = running()) {
+    for (const pid of left) {
+      try {
+        process.kill(pid, 'SIGKILL')
+      } catch {
+        // it has just ended
+      }
+    }
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 5)
+  }
+}
+
+module.exports = { findProcesses, runsOnThisPc, switchOff }

@@ -8,3 +8,4 @@ export function findProcesses<Process extends PcProcess>(
   name?: string,
 ): Process[]
 export function runsOnThisPc(pid: number): boolean
+export function switchOff(root: string): void

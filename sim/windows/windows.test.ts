@@ -4,7 +4,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { runCommand, runShellLine, startDetached } from '../../src/modules/base/windows-command'
-import { createPc, pcEnvironment, removePc, thisPc } from '../pc'
+import { createPc, pcEnvironment, thisPc } from '../pc'
 import { splitArguments, splitShellLine } from './command-line.cjs'
 import { addCommandFault, changeWindowsState, readWindowsState } from './state'
 
@@ -142,7 +142,7 @@ test('what was left alone ends when its session or its PC is gone', async () => 
   shell.stdout.resume()
   await once(shell, 'exit')
   const hangingEnds = once(shell, 'close')
-  removePc(other)
+  fs.renameSync(other.root, path.join(pc.temp, 'thrown away'))
   await Promise.all([once(orphan, 'exit'), hangingEnds])
   expect(fs.existsSync(other.root)).toBe(false)
 })
