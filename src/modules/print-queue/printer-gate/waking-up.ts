@@ -22,7 +22,11 @@ export async function hasWokenUp(handler: Handler, printerName: string): Promise
   // The PC's clock may be set.
   if (age >= 0 && age < LASTING_MS) await delay(LASTING_MS - age)
   if (!watch.active) return true
-  const isWell = await within(LOOK_LIMIT_MS, lookAnew(printerName), false)
+  const isWell = await within(
+    LOOK_LIMIT_MS,
+    lookAnew(printerName).catch(() => false),
+    false,
+  )
   // Its orders need not wait for the next round.
   if (isWell) handler._kickAbnormalMonitor(printerName)
   return isWell
