@@ -108,14 +108,15 @@ export class HandOver {
 
   /**
    * Windows has all of it: from now on it comes out, whatever becomes of this program. Nobody waits for the
-   * disk: a start that finds the document only begun looks for it in the printer's queue.
+   * disk: a start that finds the document only begun looks for it in the printer's queue. `isInDoubt`: it may have lost
+   * it since.
    */
-  noteWhole(ids: Iterable<number>) {
+  noteWhole(ids: Iterable<number>, isInDoubt = false) {
     // Some viewers hang after their last page, and never end.
     this.handler._handOvers.forget(this)
-    const isKnown = this.note.isWhole && !this.note.isInDoubt && this.note.ids.length > 0
-    this.note.ids = [...ids]
-    this.note.isInDoubt = undefined
+    const { isWhole, isInDoubt: wasInDoubt = false } = this.note
+    const isKnown = isWhole && wasInDoubt === isInDoubt && this.note.ids.length > 0
+    Object.assign(this.note, { ids: [...ids], isInDoubt: isInDoubt || undefined })
     if (isKnown) return
     this.note.isWhole = true
     this.note.wholeSince ??= new Date().toISOString()

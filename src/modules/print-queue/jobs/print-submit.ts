@@ -85,7 +85,7 @@ export const printSubmit = {
         if (jobs) spooling.see(jobs, isOver)
         // Half a job looks whole when its viewer was ended with all others.
         if (this._handOvers.areStopped) spooling.isWhole = wasWhole
-        if (spooling.isWhole && !job.isOutOfSight) job.handOver?.noteWhole(job.ids)
+        if (spooling.isWhole) job.noteWhole()
         else if (jobs) job.handOver?.noteEntered(jobs)
       } catch (error) {
         spooling.interrupt()
@@ -147,10 +147,10 @@ async function handOver(
     if (!before) await findNow(handler, printerName, job)
     const submitSnapshotIds = before || job.ids.size ? job : null
     job.isLatest = true
-    if (job.hasEntered) note?.noteWhole(job.ids)
+    if (job.hasEntered) job.noteWhole()
     const jobEntered = await handler._waitPrintJobEnterQueue(printerName, submitSnapshotIds)
     job.isLatest = false
-    if (jobEntered.entered || jobEntered.degraded) note?.noteWhole(job.ids)
+    if (jobEntered.entered || jobEntered.degraded) job.noteWhole()
     return { success: true, jobName: printing.jobName, submitSnapshotIds, jobEntered }
   } finally {
     arrivals?.close()

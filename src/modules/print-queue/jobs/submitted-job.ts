@@ -288,6 +288,11 @@ export class SubmittedJob extends Set<number> {
     this.handOver?.noteDoubt()
   }
 
+  /** Windows has got all of it, and may have lost it since. */
+  noteWhole() {
+    this.handOver?.noteWhole(this.ids, this.isOutOfSight)
+  }
+
   /** How far it was: a print service that starts anew forgets it. */
   remember(listed: ListedJob) {
     this.#hasBegun ||= hasBegun(listed)
