@@ -5,8 +5,8 @@ import { within } from '../../../shared/time-limit'
 import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handler'
 import type { PrintRun } from '../print-run'
 import type { JobSnapshot, ListedJob, TaskPrintJob } from '../types'
+import { isSpooling, jobIdOf } from './listed-job'
 import type { ViewerRun } from './pdf-viewer'
-import { isSpooling, jobIdOf } from './submitted-job'
 
 /** While another program holds the queue's file, a document does not wait longer than this for its note. */
 const NOTE_LIMIT_MS = 1000

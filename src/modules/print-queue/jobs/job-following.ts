@@ -7,9 +7,10 @@ import { lastSeenFault } from '../../windows-common-utils/watch-check'
 import { noteFault } from '../printer-gate/memory'
 import type { JobConfirmResult, ListedJob } from '../types'
 import { removeJob } from './job-removal'
+import { isDeleting, isPending } from './listed-job'
 import { NoAnswer } from './patient-job-list'
 import { type PrinterCheck, Standstill, type Trouble } from './standstill'
-import { isDeleting, isPending, type SubmittedJob } from './submitted-job'
+import type { SubmittedJob } from './submitted-job'
 import { WakingClock } from './waking-clock'
 
 /** Why a job was deleted that its printer could have printed: its order was cancelled, … */

@@ -6,7 +6,8 @@ import { WindowsCommonUtils } from '../../windows-common-utils'
 import { WAITING_JOB } from '../../windows-common-utils/print-jobs'
 import type { CommandResult } from '../../windows-common-utils/types'
 import type { ListedJob } from '../types'
-import { isPending, isTakenAway, JOB_STATUS, jobIdOf, type SubmittedJob } from './submitted-job'
+import { isPending, isTakenAway, JOB_STATUS, jobIdOf } from './listed-job'
+import type { SubmittedJob } from './submitted-job'
 
 const MAX_ATTEMPTS = 3
 /** The spooler needs a moment to take a deleted job off its list. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { JOB_STATUS } from './listed-job'
 import { Spooling } from './spooling'
-import { JOB_STATUS, SubmittedJob } from './submitted-job'
+import { SubmittedJob } from './submitted-job'
 
 test.each([
   ['through with it, unless', false],

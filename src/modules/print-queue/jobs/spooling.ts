@@ -1,5 +1,6 @@
 import type { ListedJob } from '../types'
-import { isDeleting, isSpooling, type SubmittedJob } from './submitted-job'
+import { isDeleting, isSpooling } from './listed-job'
+import type { SubmittedJob } from './submitted-job'
 import { WakingClock } from './waking-clock'
 
 /** A document on its way from the viewer into its printer's queue, from look to look. */

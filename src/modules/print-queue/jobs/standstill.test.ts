@@ -6,7 +6,7 @@ import { windUntilDone } from '../../test-tools/wind-on'
 import { WindowsCommonUtils } from '../../windows-common-utils'
 import { BusyShop, beginShift, endShift, setUpPrinting } from '../test-busy-shop'
 import type { PrinterJobList } from '../types'
-import { JOB_STATUS } from './submitted-job'
+import { JOB_STATUS } from './listed-job'
 
 const LASER = 'Laser'
 const PAUSED = '打印机已在 Windows 中暂停，请在 Windows 中恢复打印'

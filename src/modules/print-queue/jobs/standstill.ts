@@ -2,8 +2,8 @@ import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handl
 import { SWITCHED_OFF, watchErrorText } from '../../windows-common-utils/verdicts'
 import type { ListedJob } from '../types'
 import { LastingState } from './lasting-state'
+import { hasBegun, hasStatus, isDeleting, isPending, isStopped, jobIdOf } from './listed-job'
 import type { Finding } from './printer-looks'
-import { hasBegun, hasStatus, isDeleting, isPending, isStopped, jobIdOf } from './submitted-job'
 
 /** What is over sooner needs nobody. A timer can be early by a millisecond. */
 const FAULT_MS = 4990
