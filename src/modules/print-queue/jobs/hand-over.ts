@@ -98,8 +98,12 @@ export class HandOver {
     void this.store()
   }
 
-  /** Its driver may give the job a name of its own, and after a stop the next start looks for that. */
-  noteName(name: unknown) {
+  /**
+   * Its driver may give the job a name of its own, and after a stop the next start looks for that. What it takes for half
+   * a document it deletes, so that must not be somebody else's.
+   */
+  noteName(name: unknown, isMixedUp: boolean) {
+    if (isMixedUp && !this.note.isWhole) return
     const document = nameOf({ Document: name })
     if (!document || document === this.note.document) return
     this.note.document = document

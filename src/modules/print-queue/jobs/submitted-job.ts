@@ -117,7 +117,7 @@ export class SubmittedJob extends OwnJobs {
   find(jobs: ListedJob[]): ListedJob[] {
     const own = this.findOwn(jobs)
     for (const job of own) this.remember(job)
-    this.handOver?.noteName(own[0]?.Document)
+    this.handOver?.noteName(own[0]?.Document, this.isMixedUp)
     const pages = own.reduce((sum, { PagesPrinted }) => sum + Number(PagesPrinted ?? 0), 0)
     if (pages > this.#pages) this.#lastPageAt = performance.now()
     this.#pages = pages

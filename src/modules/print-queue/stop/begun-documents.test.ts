@@ -396,6 +396,7 @@ test('a document is found again after a stop whose driver has given its job anot
   await Promise.all([handOver.begins(FILE, new Set([4])), vi.advanceTimersByTimeAsync(100)])
   const submitted = Object.assign(new SubmittedJob([4], FILE), { handOver, isLatest: true })
   printer = [job(5, { Document: 'Print Document' })]
+  handOver.noteViewerEnd(true)
   submitted.find(printer)
   handOver.noteWhole(submitted.ids)
   await vi.advanceTimersByTimeAsync(100)
