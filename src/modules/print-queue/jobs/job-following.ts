@@ -177,8 +177,8 @@ export class JobFollower {
     const { job } = this
     if (!job?.hasEntered) return
     const now = this.clock.now()
-    const { isUntouched, isMoving, isPaused, isOutOfSight } = job
-    if (isUntouched || isMoving || isPaused || isOutOfSight) this.awaitedUntil = now
+    const isHeld = job.isPaused || this.standstill.isHeld
+    if (job.isUntouched || job.isMoving || job.isOutOfSight || isHeld) this.awaitedUntil = now
     const patience = LONGEST_WAIT_MS + job.uncountedPages * this.times.copies * SLOW_PAGE_MS
     if (now - this.awaitedUntil < patience) this.until = now + this.times.limitMs
   }

@@ -137,6 +137,13 @@ test.each(
   },
 )
 
+test('a document that stands still in the middle at a paused printer is not called printed', async () => {
+  const { shop } = await open('go')
+  changePrinter(thisPc(), LASER, { windowsQueue: 'paused', pageMs: 1e9 })
+  await shop.pass(2000)
+  expect(shop.store.getRecords().success).toEqual([])
+})
+
 // Its port gets no answer, and that is all that Windows knows.
 test.each(sources)(
   'a fault that only the waiting job tells deletes nothing, by %s',
