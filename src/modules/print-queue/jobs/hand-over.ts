@@ -6,6 +6,7 @@ import type { AutoPrintQueueHandlerV2 as Handler } from '../../print-queue-handl
 import type { PrintRun } from '../print-run'
 import type { JobSnapshot, ListedJob, TaskPrintJob } from '../types'
 import { isSpooling, jobIdOf } from './listed-job'
+import type { OwnJobs } from './own-jobs'
 import type { ViewerRun } from './pdf-viewer'
 
 /** While another program holds the queue's file, a document does not wait longer than this for its note. */
@@ -37,6 +38,7 @@ export class HandOver {
     // Nothing is left of an earlier try.
     const untried = {
       ids: [],
+      cameAt: undefined,
       isWhole: false,
       wholeSince: undefined,
       isUnderWay: false,
@@ -112,15 +114,15 @@ export class HandOver {
 
   /**
    * Windows has all of it: from now on it comes out, whatever becomes of this program. Nobody waits for the
-   * disk: a start that finds the document only begun looks for it in the printer's queue. `isInDoubt`: it may have lost
-   * it since.
+   * disk: a start that finds the document only begun looks for it in the printer's queue. When it is out of sight, Windows
+   * may have lost it since.
    */
-  noteWhole(ids: Iterable<number>, isInDoubt = false) {
+  noteWhole({ ids, cameAt, isOutOfSight }: OwnJobs) {
     // Some viewers hang after their last page, and never end.
     this.handler._handOvers.forget(this)
-    const { isWhole, isInDoubt: wasInDoubt = false } = this.note
-    const isKnown = isWhole && wasInDoubt === isInDoubt && this.note.ids.length > 0
-    Object.assign(this.note, { ids: [...ids], isInDoubt: isInDoubt || undefined })
+    const { isWhole, isInDoubt = false } = this.note
+    const isKnown = isWhole && isInDoubt === isOutOfSight && this.note.ids.length > 0
+    Object.assign(this.note, { ids: [...ids], cameAt, isInDoubt: isOutOfSight || undefined })
     if (isKnown) return
     this.note.isWhole = true
     this.note.wholeSince ??= new Date().toISOString()

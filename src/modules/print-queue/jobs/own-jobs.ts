@@ -38,6 +38,11 @@ export class OwnJobs extends Set<number> {
     super(before)
   }
 
+  /** When its entries have come, as far as the list tells. */
+  get cameAt(): unknown[] {
+    return [...this.ids].flatMap((id) => this.#cameAt.get(id) ?? [])
+  }
+
   /** The printer has got it, and may have printed it by now. */
   get hasEntered(): boolean {
     this.#hasCome ||= this.isLatest && this.arrivals?.hasCome() === true

@@ -154,7 +154,7 @@ export class SubmittedJob extends OwnJobs {
 
   /** Windows has got all of it, and may have lost it since. */
   noteWhole() {
-    this.handOver?.noteWhole(this.ids, this.isOutOfSight)
+    this.handOver?.noteWhole(this)
   }
 
   /** How far it was: a print service that starts anew forgets it. */

@@ -151,7 +151,7 @@ async function follow(
   job.handOver = handOver
   job.isCancelled = () => isCancelled(handler, task)
   // Should the program stop once more, it is known to be there.
-  if (note.isInDoubt) handOver.noteWhole(job.ids)
+  if (note.isInDoubt) job.noteWhole()
   return handler._confirmPrintJobAfterSubmit(printerName, job)
 }
 

@@ -388,22 +388,28 @@ test('an order that lies partly in the tray is not given up when the operator de
   expect([store.queue.length, store.getRecords().partial.length, outbox.given]).toEqual([0, 1, []])
 })
 
-test('a document is found again after a stop whose driver has given its job another name', async () => {
-  const { handler, store } = shop
-  await Promise.all([store.addTask({ id: 't', items: one }), vi.advanceTimersByTimeAsync(100)])
-  const run = new PrintRun({ id: 't', items: one }, handler.readQueueFile(), LASER)
-  const handOver = new HandOver(handler, run, [])
-  await Promise.all([handOver.begins(FILE, new Set([4])), vi.advanceTimersByTimeAsync(100)])
-  const submitted = Object.assign(new SubmittedJob([4], FILE), { handOver, isLatest: true })
-  printer = [job(5, { Document: 'Print Document' })]
-  handOver.noteViewerEnd(true)
-  submitted.find(printer)
-  handOver.noteWhole(submitted.ids)
-  await vi.advanceTimersByTimeAsync(100)
-  const task = store.getTask('t') as PrintTask
-  const [document] = (await findDocuments(handler, task, task.handedOver ?? [])) ?? []
-  expect([document?.state, document?.job.hasEntered]).toEqual(['whole', true])
-})
+test.each([
+  ['is found again', 'at eight', true],
+  ['is not taken for a later job of that name, which has its number', 'at nine', false],
+])(
+  'a document whose driver has given its job another name %s after a stop',
+  async (_, Submitted, hasEntered) => {
+    const { handler, store } = shop
+    await Promise.all([store.addTask({ id: 't', items: one }), vi.advanceTimersByTimeAsync(100)])
+    const run = new PrintRun({ id: 't', items: one }, handler.readQueueFile(), LASER)
+    const handOver = new HandOver(handler, run, [])
+    await Promise.all([handOver.begins(FILE, new Set([4])), vi.advanceTimersByTimeAsync(100)])
+    const submitted = Object.assign(new SubmittedJob([4], FILE), { handOver, isLatest: true })
+    handOver.noteViewerEnd(true)
+    submitted.find([job(5, { Document: 'Print Document', Submitted: 'at eight' })])
+    handOver.noteWhole(submitted)
+    await vi.advanceTimersByTimeAsync(100)
+    const task = store.getTask('t') as PrintTask
+    printer = [job(5, { Document: 'Print Document', Submitted })]
+    const [document] = (await findDocuments(handler, task, task.handedOver ?? [])) ?? []
+    expect([document?.state, document?.job.hasEntered]).toEqual(['whole', hasEntered])
+  },
+)
 
 test.each<[string, ViewerEnd, jobs: ListedJob[], expected: object]>([
   ['its viewer has just ended well', { success: true }, [], { isWhole: true }],

@@ -111,7 +111,7 @@ function findDocument(
   listed: ListedJob[],
   isAtWork: boolean,
 ): BegunDocument {
-  const { document, ids } = note
+  const { document, ids, cameAt = [] } = note
   // Windows may have given it the id of one that was there before, and has gone since.
   const before = note.before?.filter((id) => !ids.includes(id))
   const isNeighbour = (other: PrintTask) =>
@@ -121,7 +121,8 @@ function findDocument(
     .filter((other) => other !== note)
   const isOwn = (each: ListedJob) => {
     const id = jobIdOf(each) ?? Number.NaN
-    if (ids.length) return ids.includes(id)
+    const isOfThen = !each.Submitted || !cameAt.length || cameAt.includes(each.Submitted)
+    if (ids.length) return ids.includes(id) && isOfThen
     return !others.some((other) => other.ids.includes(id) && isCalled(other.document, each))
   }
   const isUnsure =
