@@ -19,6 +19,8 @@ function setService(root, wanted) {
       queue.jobs = queue.jobs.filter(
         ({ id, feeder }) => !feeder && fs.existsSync(spoolFile(root, id)),
       )
+      // The PC that shares it goes on.
+      if (setup.isRemote) continue
       for (const job of queue.jobs) {
         if (job.isOut || job.printed === 0) continue
         // It prints from its first page again; what came out already stays in the tray.

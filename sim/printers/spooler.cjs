@@ -71,9 +71,9 @@ function present(root, spooler, happened) {
   const printers = setups.map((setup) => {
     spooler.queues[setup.name] ??= { at: now, states: [], jobs: [] }
     const queue = spooler.queues[setup.name]
-    advance(queue, setup, { now, works: service === 'running' }, (event, job, at) =>
-      happened(event, setup, job, at),
-    )
+    // Another PC's print service goes on without this one.
+    const works = setup.isRemote || service === 'running'
+    advance(queue, setup, { now, works }, (event, job, at) => happened(event, setup, job, at))
     return { setup, queue }
   })
   const listed = printers.filter(({ setup }) => setup.state !== 'uninstalled')
