@@ -8,6 +8,7 @@ import { isSpoolerStopped } from './spooler-service'
 import type { PrePrintVerdict, PrinterRecord } from './types'
 import {
   blocked,
+  CANNOT_ASK,
   detectedErrorText,
   isAtWork,
   NOT_CONNECTED,
@@ -19,8 +20,6 @@ import {
 
 /** Values of `PrinterStatus`: offline, stopped printing, and unknown, which does not answer. */
 const GONE = [7, 6, 2]
-
-const CANNOT_ASK = '无法查询打印机状态，可能被安全软件拦截，请尝试重启打印后台服务'
 
 /** Decides from Windows' own queries. */
 export async function checkByQueries(printerName: string): Promise<PrePrintVerdict> {

@@ -38,6 +38,7 @@ export const OFFLINE: Record<string, string> = {
   host_unreachable: '共享打印机的主机未开机或已断网，打印机无法连接',
 }
 
+export const CANNOT_ASK = '无法查询打印机状态，可能被安全软件拦截，请尝试重启打印后台服务'
 /** It was deleted or renamed, or the cloud misnames it. */
 export const NOT_INSTALLED = '系统中未找到该打印机'
 

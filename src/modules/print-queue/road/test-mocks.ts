@@ -22,6 +22,7 @@ export const running = {
   isAtWork: (_pid: number) => false,
   isListed: async (_printerName: string): Promise<boolean | undefined> => true,
   isGone: async (_printerName: string) => false,
+  isSpoolerStopped: async () => false,
   askOperator: async (_orders: string[]): Promise<number | null> => null,
 }
 
@@ -65,6 +66,10 @@ vi.mock('../../base/windows-command', async (original) => ({
 }))
 vi.mock('../../windows-common-utils/listed-printers', () => ({
   isListed: (printerName: string) => running.isListed(printerName),
+}))
+vi.mock('../../windows-common-utils/spooler-service', async (original) => ({
+  ...(await original<typeof import('../../windows-common-utils/spooler-service')>()),
+  isSpoolerStopped: () => running.isSpoolerStopped(),
 }))
 vi.mock('../../windows-common-utils/gone', () => ({
   isGone: (printerName: string) => running.isGone(printerName),

@@ -235,6 +235,8 @@ export function testPc(world: World) {
     return !world.isSpoolerThere || (await isListed(name)) === false
   }
 
+  const isSpoolerStopped = async () => !world.isSpoolerThere
+
   /** Stands for the health checker, whose questions to Windows have tests of their own. */
   class Checker {
     async start() {}
@@ -251,5 +253,5 @@ export function testPc(world: World) {
 
   const { isAtWork } = world
   const programs = { spawn, endAll, runCommand, isAtWork, pdfWorker, Checker }
-  return { ...programs, exchange, fetchFile, jobList, windows, isListed, isGone }
+  return { ...programs, exchange, fetchFile, jobList, windows, isListed, isGone, isSpoolerStopped }
 }
