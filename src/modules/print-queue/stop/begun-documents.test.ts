@@ -411,6 +411,15 @@ test.each([
   },
 )
 
+test('a document is found after a stop though its job has the number and the name of one that is gone', async () => {
+  const { handler, store } = shop
+  const gone = { id: 'gone', handedOver: [whole([0], { cameAt: ['at eight'] })] }
+  await Promise.all([store.addTask(gone), vi.advanceTimersByTimeAsync(100)])
+  printer = [job(5, { Submitted: 'at nine' })]
+  const [document] = (await findDocuments(handler, { id: 't' }, [note([0])])) ?? []
+  expect(document?.job.hasEntered).toBe(true)
+})
+
 test.each<[string, ViewerEnd, jobs: ListedJob[], expected: object]>([
   ['its viewer has just ended well', { success: true }, [], { isWhole: true }],
   [

@@ -111,7 +111,7 @@ function findDocument(
   listed: ListedJob[],
   isAtWork: boolean,
 ): BegunDocument {
-  const { document, ids, cameAt = [] } = note
+  const { document, ids } = note
   // Windows may have given it the id of one that was there before, and has gone since.
   const before = note.before?.filter((id) => !ids.includes(id))
   const isNeighbour = (other: PrintTask) =>
@@ -119,12 +119,10 @@ function findDocument(
   const others = [task, ...(handler.queueManager?.queue.filter(isNeighbour) ?? [])]
     .flatMap(({ handedOver = [] }) => handedOver)
     .filter((other) => other !== note)
-  const isOwn = (each: ListedJob) => {
-    const id = jobIdOf(each) ?? Number.NaN
-    const isOfThen = !each.Submitted || !cameAt.length || cameAt.includes(each.Submitted)
-    if (ids.length) return ids.includes(id) && isOfThen
-    return !others.some((other) => other.ids.includes(id) && isCalled(other.document, each))
-  }
+  const isOwn = (each: ListedJob) =>
+    ids.length
+      ? isJobOf(note, each)
+      : !others.some((other) => isJobOf(other, each) && isCalled(other.document, each))
   const isUnsure =
     !before || others.some((other) => !other.ids.length && other.document === document)
   const isHidden = isUnsure && !ids.length
@@ -139,6 +137,12 @@ function findDocument(
   if (!alike.length) return { ...seen, state: stateOutside(task, note, isAtWork, isHidden) }
   renamed.isMixedUp = alike.length > 1 || pagesOf(alike) > pageCount
   return { ...seen, job: renamed, name: alias, state: stateOfAlike(note, alike, isAtWork) }
+}
+
+/** Windows gives the id of a job that is gone to a later one. */
+function isJobOf({ ids, cameAt = [] }: HandedOverJob, job: ListedJob) {
+  const isOfThen = !job.Submitted || !cameAt.length || cameAt.includes(job.Submitted)
+  return isOfThen && ids.includes(jobIdOf(job) ?? Number.NaN)
 }
 
 /** A driver may give all jobs one name: those with more pages are most likely somebody else's. */
