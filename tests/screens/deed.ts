@@ -28,7 +28,8 @@ export function deed(name: string, deed: Deed) {
     for (const path of deed.asks) {
       await failsOpenly(deed, stage, path, { status: 500 })
       await failsOpenly(deed, stage, path, { hang: true })
-      stage.cloud.answer(path)
+      // Without a fault the cloud would also do what it has left unanswered, and the page might show that.
+      stage.cloud.answer(path, { delay: 0 })
     }
     await deed.act(stage)
     await deed.done(stage)
