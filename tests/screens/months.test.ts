@@ -42,12 +42,13 @@ test('after months in the tray the page holds no more than after a day', async (
   const before = await holdings()
   expect(Math.min(...Object.values(before))).toBeGreaterThan(0)
   await page.evaluate(visit, { routes: ROUTES, rounds: 90 })
-  const after = await holdings()
   const most = Object.fromEntries(
     Object.entries(before).map(([name, count]) => [name, count * 1.05]),
   )
-  const grown = Object.entries(after).filter(([name, count]) => count > (most[name] ?? 0))
-  expect(grown, `before: ${JSON.stringify(before)}`).toEqual([])
+  const grown = async () =>
+    Object.entries(await holdings()).filter(([name, count]) => count > (most[name] ?? 0))
+  // A page that was left is held by its last request for a moment, but never for good.
+  await expect.poll(grown, { message: `before: ${JSON.stringify(before)}` }).toEqual([])
   await close()
 })
 
