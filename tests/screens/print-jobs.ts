@@ -136,24 +136,32 @@ export const standstill = () =>
     ],
   })
 
-/** What a stranger understands at a glance: orders print and wait, and one printer lacks paper. */
+const sinceTen = (minute: string) => ({ add_time: `2027-03-01T10:${minute}:00+08:00` })
+
+/** What a stranger understands at a glance, at 10:30: orders print and wait, and one printer lacks paper. */
 export const englishShop = () =>
   snapshot({
     received: [
-      task(2606110930871, 'Front desk', 6, {
+      task(2606110930871, 'Front desk', 0, {
+        ...sinceTen('24'),
         ...printing,
         items: states('completed', 'completed', 'processing'),
       }),
-      task(2606110934052, 'Front desk', 3),
-      task(2606110935118, 'Front desk', 2, { is_reprint: true }),
-      task(2606110936640, 'Front desk', 0),
-      task(2606110931417, 'Colour, upstairs', 5, {
+      task(2606110934052, 'Front desk', 0, sinceTen('27')),
+      task(2606110935118, 'Front desk', 0, { ...sinceTen('28'), is_reprint: true }),
+      task(2606110936640, 'Front desk', 0, sinceTen('30')),
+      task(2606110931417, 'Colour, upstairs', 0, {
+        ...sinceTen('25'),
         ...printing,
         error: '缺纸，请放入纸张',
         items: states('completed', 'processing'),
       }),
-      task(2606110933203, 'Colour, upstairs', 4, { items: states('received') }),
-      task(2606110934417, 'Photo corner', 2, {
+      task(2606110933203, 'Colour, upstairs', 0, {
+        ...sinceTen('26'),
+        items: states('received'),
+      }),
+      task(2606110934417, 'Photo corner', 0, {
+        ...sinceTen('28'),
         ...printing,
         printer_type: 2,
         items: states('completed', 'processing'),

@@ -73,6 +73,7 @@ screen('print', {
   'a shop at work': {
     at: '/print',
     as: 'demo',
+    clock: '10:30',
     main: { 'get-all-queue-and-records': englishShop() },
     cloud({ store }) {
       Object.assign(store.stores[0] ?? {}, { store_name: 'University Road' })
