@@ -10,6 +10,14 @@ const USB = { name: 'Laser' }
 const NETWORK = { name: 'Copier', port: 'IP_192.168.7.7' }
 const SHARED = { name: '\\\\COUNTER-PC\\Laser' }
 
+function open(source: 'go' | 'legacy', printer: { name: string }) {
+  const shop = new BusyShop(source, [printer])
+  const send = vi.spyOn(shop.handler, '_safeSend')
+  const calls = () =>
+    send.mock.calls.filter(([channel]) => channel === 'printer-error-detected').length
+  return { shop, calls }
+}
+
 test.each(
   (['go', 'legacy'] as const).flatMap((source) => [
     { source, printer: USB, state: 'removed' as PrinterState },
@@ -19,10 +27,7 @@ test.each(
 )(
   'nobody is called for a printer that refuses an order while it wakes up, by $source: $printer.name',
   async ({ source, printer, state }) => {
-    const shop = new BusyShop(source, [printer])
-    const send = vi.spyOn(shop.handler, '_safeSend')
-    const calls = () =>
-      send.mock.calls.filter(([channel]) => channel === 'printer-error-detected').length
+    const { shop, calls } = open(source, printer)
     const takeWhileAway = async () => {
       await shop.pass(60)
       shop.set(state)
@@ -41,3 +46,21 @@ test.each(
     expect(calls()).toBe(1)
   },
 )
+
+test('somebody is called for a printer that has woken up and is gone again at once', async () => {
+  const { shop, calls } = open('go', NETWORK)
+  await shop.pass(60)
+  shop.set('switched off')
+  await shop.pass(0.5)
+  await shop.take(1, true)
+  await shop.pass(0.5)
+  // That order is withdrawn: only the next one tells.
+  shop.store.syncRecordsData({})
+  shop.set('ready')
+  await shop.pass(2)
+  shop.set('switched off')
+  await shop.pass(0.5)
+  await shop.take(1, true)
+  await shop.pass(12)
+  expect([calls(), shop.store.getRecords().failed.length]).toEqual([1, 1])
+})

@@ -16,12 +16,13 @@ const LOOK_LIMIT_MS = 2000
  */
 export async function hasWokenUp(handler: Handler, printerName: string): Promise<boolean> {
   const watch = handler._abnormalMonitor?.monitors.get(printerName)
-  if (!watch) return false
+  if (!watch) return true
   const age = Date.now() - watch.startTime
   if (age > LONGEST_WAKING_MS) return false
   // The PC's clock may be set.
   if (age >= 0 && age < LASTING_MS) await delay(LASTING_MS - age)
-  if (!watch.active) return true
+  // It may have failed anew, and nobody was called for that.
+  if (!watch.active) return hasWokenUp(handler, printerName)
   const isWell = await within(
     LOOK_LIMIT_MS,
     lookAnew(printerName).catch(() => false),
