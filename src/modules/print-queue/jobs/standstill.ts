@@ -87,8 +87,11 @@ export class Standstill {
     const isOver = this.hasGoneOn
     this.hasGoneOn = false
     this.doubt(cause, at, isOver)
+    const wasHeld = this.isHeld
     // Somebody may have paused the jobs instead.
     this.isHeld = isPaused || (pending.length > 0 && pending.every(isPausedJob))
+    // Whoever resumes it has mended it, and Windows may learn of that a little later.
+    if (wasHeld && !this.isHeld) this.faulty.end()
     const faultySince = this.faulty.hear(cause !== undefined && !this.disproved, at)
     const heldSince = this.held.hear(cause === undefined && this.isHeld, at)
     if (isOver || this.disproved) return undefined
