@@ -52,7 +52,8 @@ test.each<[string, Partial<PrintTask>, 'added' | 'replaced' | 'skipped']>([
     _isTaskBeingExecuted: (id: string) => id === 'held',
   })
   const handedOver = [{ document: '1.pdf', isWhole: true, items: [0] }] as HandedOverJob[]
-  const queued = { id: 'old', order_id: 12, order_sn: 'A', group_id: 2, handedOver, ...fields }
+  const order12 = { order_id: 12, order_sn: 'A', group_id: 2 }
+  const queued = { id: 'old', ...order12, handedOver, pickup_code_printed: true, ...fields }
   await store.writeQueueData({ queue: [queued, { id: 'last' }] })
   const order = { order_no: 'A', group_id: '2', target_printer: 'Front' }
   const result = await shop.startLink().addToPrintQueue(12, order, 'today')
@@ -62,9 +63,9 @@ test.each<[string, Partial<PrintTask>, 'added' | 'replaced' | 'skipped']>([
   expect(store.queue).toHaveLength(outcome === 'added' ? 3 : 2)
   const [first, , added] = store.queue
   const fresh = { order_no: 'A', status: 'received', target_printer: 'Front' }
-  // Else the next start could take the new one for printed.
-  if (outcome === 'replaced')
-    expect(first).toMatchObject({ id: 'old', ...fresh, handedOver: undefined })
+  // Else the next start could take the new one for printed, and it would come without its pickup-code page.
+  const unprinted = { handedOver: undefined, pickup_code_printed: undefined }
+  if (outcome === 'replaced') expect(first).toMatchObject({ id: 'old', ...fresh, ...unprinted })
   if (outcome === 'added') expect(added).toMatchObject(fresh)
   // Whichever task stands for the order knows this push again.
   expect(store.queue.filter((task) => task.pushed_at === 'today')).toHaveLength(1)

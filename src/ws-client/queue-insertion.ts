@@ -48,8 +48,9 @@ export const queueInsertion = {
     }
     if (queued) {
       const createdAt = new Date().toISOString()
-      // What Windows has had of the old one says nothing about this one.
-      Object.assign(task, { id: queued.id, createdAt, handedOver: undefined })
+      // What Windows and the tray have had of the old one says nothing about this one.
+      const unprinted = { handedOver: undefined, pickup_code_printed: undefined }
+      Object.assign(task, { id: queued.id, createdAt, ...unprinted })
     }
     const added = store.addTask(task)
     markReplaced(store, task)
