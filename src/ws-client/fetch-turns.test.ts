@@ -93,6 +93,17 @@ test('an order that is taken back while its file comes fetches no more of it', a
   await expect(download).rejects.toThrow('taken back')
 })
 
+test('an order that comes anew as its file is broken off fetches that itself', async () => {
+  cloud.answer('/files/*', { transfer: 'slow' })
+  const [order_id = 0] = push(1)
+  await requests([order_id])
+  client.noteGivenUp({ id: 'deleted', order_id })
+  await shop.hear('order is through')
+  cloud.answer('/files/*')
+  cloud.changeOrder(order_id, 'again')
+  expect(await queue(1)).toEqual([order_id])
+})
+
 /**
  * Five orders of so many bytes fetch so many at a time, and wait for so long between. Tells how many of them have done
  * so at once until now.

@@ -5,7 +5,7 @@ import { noteMade } from '../modules/auto-print/made-in-this-run'
 import type { CloudId } from '../shared/records/cloud'
 import type { OrderData, OrderFileInfo } from '../shared/records/order-data'
 import type { TerminalSocketClient as Client } from '../terminal-socket-client'
-import type { FetchTurn } from './fetch-turn'
+import { type FetchTurn, TakenBack } from './fetch-turn'
 import { fetchFile } from './file-transfer'
 
 const MOST_LISTED = 100
@@ -38,11 +38,11 @@ export const fileDownload = {
     await fs.promises.mkdir(folder, { recursive: true })
     noteMade(folder)
     // Nothing waits between these looks and the entry in the table, so no file is fetched twice at once.
-    const running = this._fileDownloadInFlight.get(targetPath)
-    if (running) {
+    const table = this._fileDownloadInFlight
+    for (let other = table.get(targetPath); other; other = table.get(targetPath)) {
       console.log(`[WebSocket] ${targetPath} is on its way already`)
       turn?.stepAside()
-      return void (await running)
+      if (await hasCome(other, turn)) return
     }
     if (isPresent(targetPath)) {
       console.log(`[WebSocket] ${targetPath} is there already`)
@@ -65,6 +65,17 @@ export const fileDownload = {
   ): Promise<string> {
     return fetchFile(address, targetPath, turn)
   },
+}
+
+/** False when the file was broken off since another order for which it came was taken back. */
+async function hasCome(download: Promise<string>, turn: FetchTurn | undefined) {
+  try {
+    await download
+    return true
+  } catch (error) {
+    if (error instanceof TakenBack && turn?.isWanted()) return false
+    throw error
+  }
 }
 
 function startDownload(
