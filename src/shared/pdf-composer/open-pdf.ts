@@ -4,6 +4,7 @@ import './key-length'
 import { LOCKED } from './locked'
 import { MOST_PAGES } from './page-range'
 import { refuseTooLarge } from './reading-limits'
+import './stream-end'
 
 /**
  * Loads a document to read it, also one that is encrypted but open to every reader. The library opens
