@@ -131,6 +131,17 @@ test('so does each part of one, also when the cloud could not be told of the fir
   expect(parts.map((part) => outbox.hear(part))).toEqual(['is given up', 'is given up'])
 })
 
+test('the cloud is told of them also when nobody has said which parts they are', async () => {
+  const outbox = new OrderAbandon()
+  cloud.mockImplementation(answer(500))
+  for (let part = 0; part < 2; part++) {
+    outbox.addAbandon(7)
+    void outbox.flushPending()
+  }
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(outbox.getPendingCount()).toBe(1)
+})
+
 test('of pushes without a time the next one brings a deleted order back', () => {
   const outbox = new OrderAbandon()
   outbox.addAbandon(7)

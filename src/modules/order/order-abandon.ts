@@ -164,8 +164,8 @@ export class OrderAbandon {
     for (const notice of this.pendingList) {
       const sent = byOrder.get(notice.order_id)
       if (!sent) left.push(notice)
-      else if (!batch.includes(notice)) {
-        sent.parts = [...(sent.parts ?? []), ...(notice.parts ?? [])]
+      else if (!batch.includes(notice) && notice.parts) {
+        sent.parts = [...(sent.parts ?? []), ...notice.parts]
       }
     }
     this.batch = batch
