@@ -57,6 +57,7 @@ export class PrinterLooks {
 
   /** the process of the print service, as last told */
   private service = 0
+  private firstService: Promise<number> | undefined
 
   constructor(private readonly handler: Handler) {}
 
@@ -65,6 +66,12 @@ export class PrinterLooks {
     const { _printersNativeModule: jobList } = this.handler
     const answer = jobList?.serviceProcess?.().catch(() => 0)
     return answer ? within(PROCESS_LIMIT_MS, answer, 0) : 0
+  }
+
+  /** The one that was there when this was first asked: at the start of the program. */
+  get serviceAtStart(): Promise<number> {
+    this.firstService ??= this.serviceProcess()
+    return this.firstService
   }
 
   private async listJobs(printerName: string): Promise<JobsNow> {

@@ -200,6 +200,21 @@ test('a job that was cut off is no whole one once it has left the queue', async 
   expect(outcome()).toBe('waits')
 })
 
+test('a document that was half there does not count as printed once the print service was started anew at once', async () => {
+  let service = 1
+  const serviceProcess = async () => service
+  Object.assign(shop.handler._printersNativeModule ?? {}, { serviceProcess })
+  runProgram(VIEWER)
+  jobs = [job(spooling)]
+  expect(await start()).toBe(true)
+  service = 2
+  jobs = []
+  changeWindowsState(windows, 'processes', () => [])
+  await pass(15_000)
+  await answer(true)
+  expect(outcome()).toBe('failed')
+})
+
 test.each([
   [2, 'failed'],
   [3, 'success'],
