@@ -54,7 +54,7 @@ test('a picture whose length stands behind it is whole, and not searched at each
   const parser = PDFParser.prototype as unknown as { matchKeyword(): boolean }
   const search = vi.spyOn(parser, 'matchKeyword')
   onTestFinished(() => search.mockRestore())
-  const picture = `${'\n'.repeat(100_000)}stream\nendstream\n`
+  const picture = `${'\n'.repeat(100_000)}Bitstream\na stream of words\nstream\nendstream\n`
   const pdf = `%PDF-1.4
 1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
 2 0 obj <</Type /Pages /Kids [3 0 R]>> endobj

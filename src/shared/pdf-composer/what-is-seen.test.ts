@@ -177,15 +177,17 @@ test('what all pages share is in the document once, also through a tree of pages
 })
 
 test('contents that the library cannot follow fail the work; nothing prints blank', async () => {
-  // The word in its text misleads it about the end.
+  // The line in its text misleads it about the end.
   const document = Buffer.from(`%PDF-1.4
 1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
 2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
 3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 3 3] /Contents 4 0 R>> endobj
 4 0 obj <</Length 5 0 R>> stream
-(a stream) Tj
+(a
+stream
+) Tj
 endstream endobj
-5 0 obj 13 endobj
+5 0 obj 14 endobj
 trailer <</Root 1 0 R>>`)
   for (const order of [{ copies: 2 }, { shrink: '2-1' }]) {
     const saved = arrangePages(document, order).then((arranged) => arranged?.save())
