@@ -52,6 +52,8 @@ export class TestShop {
   /** the program that prints PDF files */
   isViewerThere = true
   isSpoolerThere = true
+  /** each time Windows gives it another process */
+  spoolerStarts = 1
   /** the program that runs can write down what it sees */
   canNote = () => true
   /** … and waits for a decision about interrupted orders */
@@ -82,6 +84,9 @@ export class TestShop {
       },
       get isSpoolerThere() {
         return shop.isSpoolerThere
+      },
+      get spoolerStarts() {
+        return shop.spoolerStarts
       },
       isDamaged: (part) => [...ledger.orders.values()].some(({ damaged }) => damaged === part),
       printer: (name) => {
