@@ -37,6 +37,7 @@ test('a print service that hangs over some printers answers about the others', a
   const [job] = await service.listActiveJobs('healthy')
   expect(job?.Document).toBe('healthy')
   expect(await service.isPaused('paused')).toBe(true)
+  expect(await service.serviceProcess()).toBeGreaterThan(0)
   await expect(service.listActiveJobs('unknown')).rejects.toThrow('cannot open it')
   const arrivals = await service.watchArrivals('healthy')
   await service.listActiveJobs('healthy')
