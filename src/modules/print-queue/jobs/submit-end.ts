@@ -21,5 +21,8 @@ export type SubmitEnd =
 /** The viewer had to be ended. */
 export const hasHung = (end?: SubmitEnd) => end === 'too slow' || end === 'stuck'
 
+/** Nobody has seen it come to nothing, and nobody could take it away: it may be out by now. */
+export const mayBePrinted = (end: string) => end === 'out of sight' || end === 'left there'
+
 /** The next try may go well. */
 export const isPostponed = (end: SubmitEnd) => end === 'postponed' || hasHung(end)
